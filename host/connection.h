@@ -1,0 +1,118 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "host/host.h"
+
+namespace host {
+
+struct ConnectionOptions {
+    bool ropes = true;              // carries ropes as they are, instead of flat requests
+    bool nulls = true;              // supports null pointers as arguments
+    std::string client = "client";  // the identity under which its calls can run
+};
+
+// Whose identity the current thread has taken on; empty outside of impersonated calls.
+const std::string& CurrentIdentity();
+
+// One end of a connection between two parties. Both live in this process, and everything between them goes through the
+// module's proxies and stubs. An object keeps its handle as long as the other side holds a proxy for it, and a handle
+// its proxy.
+class Endpoint final : public yva::remoting::IConnection,
+                       public yva::remoting::IRopeChannel,
+                       public yva::remoting::IObjectMarshaller {
+public:
+    Endpoint(Host& host, const ConnectionOptions& options, std::string caller);
+    ~Endpoint();
+
+    void ConnectTo(Endpoint& peer) { peer_ = &peer; }
+
+    // Shows every exchange that starts here and travels as a rope.
+    using Observer =
+        std::function<void(std::uint32_t methodId, const yva::rope_v1::Node& request, const yva::rope_v1::Node& reply)>;
+    void Watch(Observer observer) { observer_ = std::move(observer); }
+
+    // The objects that this side has given away, and the proxies that it holds.
+    std::size_t exports() const;
+    std::size_t proxies() const;
+    // Lets go of everything that the other side holds here, as when it has died.
+    void Disconnect();
+
+    std::uint32_t AddRef() override { return 1; }
+    std::uint32_t Release() override { return 1; }
+    result_t QueryInterface(std::uint32_t iid, void** out) override;
+
+    result_t SendReceive(std::uint64_t handle, std::uint16_t methodId, std::uint64_t size, const std::uint8_t* data,
+                         yva::vector_t<std::uint8_t>* reply) override;
+    result_t SendReceive(std::uint64_t handle, std::uint32_t methodId, const yva::rope_v1::Node* request,
+                         yva::rope_v1::Writer* reply) override;
+
+    result_t CreateStubHandle(std::uint32_t iid, void* object, std::uint64_t* handle) override;
+    result_t MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) override;
+    result_t CreateProxy(std::uint64_t handle, std::uint32_t iid, void** proxy) override;
+    result_t UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void** object) override;
+    result_t OfferFinalRelease(std::uint64_t handle, DestroyProxy destroy) override;
+
+    result_t Unused1() override { return yva::result::NotImplemented; }
+    result_t Unused2() override { return yva::result::NotImplemented; }
+    result_t Unused3() override { return yva::result::NotImplemented; }
+
+private:
+    struct Export {
+        std::uint32_t iid;
+        yva::intrusive_ptr<yva::IObject> object;
+        yva::intrusive_ptr<yva::remoting::IObjectStub2> stub;  // none: the interface is served elsewhere
+        yva::intrusive_ptr<yva::remoting::IObjectStub3> ropeStub;
+        std::uint64_t sent = 0;  // how often its handle went out
+    };
+    struct Import {
+        yva::IObject* proxy;  // not counted: it announces its end
+        std::uint64_t received = 0;
+        bool revived = false;  // handed out again after its last reference was gone
+    };
+    class CallContext;
+
+    Export Find(std::uint64_t handle) const;
+    void Forget(std::uint64_t handle, std::uint64_t count);
+
+    Host& host_;
+    const ConnectionOptions options_;
+    const std::string caller_;
+    Endpoint* peer_ = nullptr;
+    Observer observer_;
+
+    mutable std::mutex mutex_;
+    std::uint64_t lastHandle_ = 0;
+    std::unordered_map<std::uint64_t, Export> exports_;
+    std::map<std::pair<void*, std::uint32_t>, std::uint64_t> handles_;
+    std::unordered_map<std::uint64_t, Import> imports_;
+};
+
+// Two ends, connected.
+class Connection {
+public:
+    explicit Connection(Host& host, const ConnectionOptions& options = {})
+        : client(host, options, {}), server(host, options, options.client) {
+        client.ConnectTo(server);
+        server.ConnectTo(client);
+    }
+
+    // A proxy on the client's side for an object on the server's.
+    template <class Interface>
+    yva::intrusive_ptr<Interface> Connect(Interface* object) {
+        std::uint64_t handle = 0;
+        yva::intrusive_ptr<Interface> proxy;
+        server.MarshalObject(Interface::iid, object, &handle);
+        client.UnmarshalObject(handle, Interface::iid, proxy.Receive());
+        return proxy;
+    }
+
+    Endpoint client;
+    Endpoint server;
+};
+
+}  // namespace host

@@ -1,0 +1,261 @@
+#include "host/serializer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "host/field_walker.h"
+
+namespace host {
+namespace {
+
+using yva::FieldEntry;
+using yva::TypeDescriptor;
+using yva::TypeReference;
+
+class Writer : public FieldWalker<Writer, const std::uint8_t> {
+public:
+    Writer(yva::IMetaInfoProvider& provider, yva::IAllocator& allocator)
+        : FieldWalker(provider), allocator_(allocator) {}
+    ~Writer() {
+        if (data_) allocator_.Free(data_);
+    }
+    void Detach(std::uint8_t** data, std::uint32_t* size) {
+        *data = std::exchange(data_, nullptr);
+        *size = size_;
+    }
+
+    void Bytes(const void* bytes, std::size_t count) {
+        if (count > capacity_ - size_) Grow(count);
+        std::memcpy(data_ + size_, bytes, count);
+        size_ += static_cast<std::uint32_t>(count);
+    }
+    template <class T>
+    void Number(T value) {
+        Bytes(&value, sizeof(value));
+    }
+    template <class Unit>
+    void Text(const std::uint8_t* value, Unit) {
+        const auto& text = At<yva::types::basic_string_t<Unit>>(value);
+        Number(static_cast<std::uint32_t>(text.size()));
+        Bytes(text.data(), text.size() * sizeof(Unit));
+    }
+    void Optional(const std::uint8_t* value, const FieldEntry& field, const TypeReference& reference) {
+        const bool present = value[reference.size] != 0;
+        Number(present);
+        if (present) Value(value, field.kind);
+    }
+    void Reference(const std::uint8_t* reference, std::uint32_t kind) {
+        const auto* record = At<const std::uint8_t*>(reference);
+        Number(record != nullptr);
+        if (record) Record(record, Find(kind));
+    }
+    void Any(const std::uint8_t* value) {
+        const auto& held = At<yva::any_struct_t>(value);
+        Number(held.object() ? held.serid() : 0);
+        if (held.object()) Record(static_cast<const std::uint8_t*>(held.object()), held.descriptor());
+    }
+    void Variant(const std::uint8_t* value) {
+        const auto& held = At<yva::VariantValue>(value);
+        const auto* payload = &held.As<std::uint8_t>();
+        Number(held.code());
+        switch (held.code()) {
+            case yva::VariantValue::String8:
+                return Text(payload, char());
+            case yva::VariantValue::String16:
+                return Text(payload, char16_t());
+            case yva::VariantValue::Struct:
+                return Any(payload);
+            case yva::VariantValue::Bytes: {
+                const auto& bytes = held.As<yva::vector_t<std::uint8_t>>();
+                Number(static_cast<std::uint32_t>(bytes.size()));
+                return Bytes(bytes.data(), bytes.size());
+            }
+            default:
+                // Objects and references mean nothing elsewhere.
+                if (held.code() == yva::VariantValue::Object || held.code() > 16) Refuse(yva::result::NotSupported);
+                return Bytes(payload, 16);
+        }
+    }
+    void Sequence(const std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
+        std::uint32_t count = 0, elementSize = 0;
+        helper.GetSize(container, &count);
+        helper.GetElementSize(&elementSize);
+        Number(count);
+        if (count == 0) return;
+        void* first = nullptr;
+        helper.GetElement(const_cast<std::uint8_t*>(container), 0, &first);
+        const auto* element = static_cast<const std::uint8_t*>(first);
+        if (PlainSize(kind) != 0) return Bytes(element, std::size_t{count} * elementSize);
+        const TypeDescriptor* type = nullptr;
+        helper.GetElementDescriptor(&type);
+        for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
+            Number(std::uint8_t{1});  // so that no element is without a byte, whatever its type
+            if (IsRecord(kind)) {
+                Record(element, type);
+            } else {
+                Value(element, kind);
+            }
+        }
+    }
+
+private:
+    void Grow(std::size_t count) {
+        const std::size_t wanted = std::max<std::size_t>({size_ + count, 2 * std::size_t{capacity_}, 64});
+        if (wanted > UINT32_MAX) Refuse(yva::result::InvalidSize);
+        auto* grown = static_cast<std::uint8_t*>(allocator_.Allocate(wanted));
+        if (!grown) throw std::bad_alloc();
+        if (data_) {
+            std::memcpy(grown, data_, size_);
+            allocator_.Free(data_);
+        }
+        data_ = grown;
+        capacity_ = static_cast<std::uint32_t>(wanted);
+    }
+
+    yva::IAllocator& allocator_;
+    std::uint8_t* data_ = nullptr;
+    std::uint32_t size_ = 0;
+    std::uint32_t capacity_ = 0;
+};
+
+class Reader : public FieldWalker<Reader, std::uint8_t> {
+public:
+    Reader(yva::IMetaInfoProvider& provider, yva::IAllocator& allocator, const yva::remoting::ByteRange& data)
+        : FieldWalker(provider), allocator_(allocator), at_(data.begin), end_(data.end) {}
+
+    const std::uint8_t* position() const { return at_; }
+
+    void Bytes(void* bytes, std::size_t count) {
+        if (count > left()) Refuse();
+        std::memcpy(bytes, at_, count);
+        at_ += count;
+    }
+    template <class T>
+    T Number() {
+        T value;
+        Bytes(&value, sizeof(value));
+        return value;
+    }
+    template <class Unit>
+    void Text(std::uint8_t* value, Unit) {
+        const std::size_t length = Count(sizeof(Unit));
+        auto& text = At<yva::types::basic_string_t<Unit>>(value);
+        text.resize(length);
+        Bytes(text.data(), length * sizeof(Unit));
+    }
+    void Optional(std::uint8_t* value, const FieldEntry& field, const TypeReference& reference) {
+        std::uint8_t& present = value[reference.size];
+        const bool wanted = Flag();
+        if (reference.operations && wanted != (present != 0)) {
+            if (wanted) {
+                reference.operations->Construct(value, nullptr);
+            } else {
+                reference.operations->Destroy(value);
+            }
+        }
+        present = wanted;
+        if (wanted) Value(value, field.kind);
+    }
+    void Reference(std::uint8_t* reference, std::uint32_t kind) {
+        auto*& record = At<std::uint8_t*>(reference);
+        if (!Flag()) return;
+        if (!record) Refuse();  // there is no place for it
+        Record(record, Find(kind));
+    }
+    void Any(std::uint8_t* value) {
+        auto& held = At<yva::any_struct_t>(value);
+        const auto serid = Number<std::uint32_t>();
+        if (serid == 0) return held.Reset();
+        const TypeDescriptor* type = Find(serid);
+        if (!type) Refuse(yva::result::NotFound);
+        held = yva::any_struct_t::Create(*type, nullptr, &allocator_);
+        Record(static_cast<std::uint8_t*>(held.object()), type);
+    }
+    void Variant(std::uint8_t* value) {
+        const auto code = Number<std::uint32_t>();
+        At<yva::VariantValue>(value) = ReadVariant(code);
+    }
+    void Sequence(std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
+        const std::uint32_t plain = PlainSize(kind);
+        const std::uint32_t count = Count(plain ? plain : 1);
+        if (const result_t code = helper.Resize(container, count); yva::Failed(code)) Refuse(code);
+        if (count == 0) return;
+        std::uint32_t elementSize = 0;
+        helper.GetElementSize(&elementSize);
+        void* first = nullptr;
+        helper.GetElement(container, 0, &first);
+        auto* element = static_cast<std::uint8_t*>(first);
+        if (plain) return Bytes(element, std::size_t{count} * elementSize);
+        const TypeDescriptor* type = nullptr;
+        helper.GetElementDescriptor(&type);
+        for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
+            Number<std::uint8_t>();
+            if (IsRecord(kind)) {
+                Record(element, type);
+            } else {
+                Value(element, kind);
+            }
+        }
+    }
+
+private:
+    std::size_t left() const { return end_ - at_; }
+    bool Flag() { return Number<std::uint8_t>() != 0; }
+    // The length of a sequence, never more than there are bytes for.
+    std::uint32_t Count(std::size_t elementSize) {
+        const auto count = Number<std::uint32_t>();
+        if (count > left() / elementSize) Refuse();
+        return count;
+    }
+    yva::VariantValue ReadVariant(std::uint32_t code) {
+        const auto read = [&]<class T>(T value, auto fill) {
+            fill(reinterpret_cast<std::uint8_t*>(&value));
+            return yva::VariantValue(code, std::move(value));
+        };
+        switch (code) {
+            case yva::VariantValue::String8:
+                return read(yva::string8_t(), [&](auto* text) { Text(text, char()); });
+            case yva::VariantValue::String16:
+                return read(yva::string16_t(), [&](auto* text) { Text(text, char16_t()); });
+            case yva::VariantValue::Struct:
+                return read(yva::any_struct_t(), [&](auto* held) { Any(held); });
+            case yva::VariantValue::Bytes: {
+                yva::vector_t<std::uint8_t> bytes;
+                bytes.resize(Count(1));
+                Bytes(bytes.data(), bytes.size());
+                return {code, std::move(bytes)};
+            }
+            default:
+                if (code == yva::VariantValue::Object || code > 16) Refuse(yva::result::NotSupported);
+                return {code, Number<yva::plain16_t>()};
+        }
+    }
+
+    yva::IAllocator& allocator_;
+    const std::uint8_t* at_;
+    const std::uint8_t* end_;
+};
+
+}  // namespace
+
+result_t Serializer::Serialize(const void* object, const TypeDescriptor* type, yva::IAllocator* allocator,
+                               std::uint8_t** data, std::uint32_t* size) {
+    return yva::ResultOf([&] {
+        Writer writer(provider_, *allocator);
+        writer.Record(static_cast<const std::uint8_t*>(object), type);
+        writer.Detach(data, size);
+    });
+}
+
+result_t Serializer::Deserialize(const yva::remoting::ByteRange* data, Target* target, std::uint32_t* size,
+                                 std::uint32_t) {
+    return yva::ResultOf([&] {
+        Reader reader(provider_, allocator_, *data);
+        reader.Record(static_cast<std::uint8_t*>(target->object), target->type);
+        *size = static_cast<std::uint32_t>(reader.position() - data->begin);
+    });
+}
+
+}  // namespace host

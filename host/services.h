@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "yva/rtl/services.h"
+
+// The plain services of the in-process host.
+namespace host {
+
+using yva::result_t;
+
+// The IObject part of a service that lives as long as the host: references are counted, and nothing ends with them.
+template <class Interface>
+class Service : public Interface {
+public:
+    std::uint32_t AddRef() override { return ++references_; }
+    std::uint32_t Release() override { return --references_; }
+    result_t QueryInterface(std::uint32_t iid, void** out) override {
+        *out = iid == Interface::iid || iid == yva::IObject::iid ? this : nullptr;
+        if (!*out) return yva::result::InterfaceNotSupported;
+        AddRef();
+        return yva::result::Ok;
+    }
+    std::uint32_t references() const { return references_; }
+
+private:
+    std::atomic<std::uint32_t> references_ = 0;
+};
+
+// Knows how many of its blocks are out, and can run out of memory on demand.
+class Allocator final : public Service<yva::IAllocator> {
+public:
+    void* Allocate(std::uint64_t size) override;
+    void* Unused() override { return nullptr; }
+    void Free(void* block) override;
+
+    long blocks() const { return blocks_; }
+    // So many allocations succeed, then all are refused; a negative number refuses none.
+    void FailAfter(long count) { left_ = count; }
+
+private:
+    std::atomic<long> blocks_ = 0;
+    std::atomic<long> left_ = -1;
+};
+
+// Keeps the lines that were written, up to a level.
+class Tracer final : public Service<yva::ITracer> {
+public:
+    result_t Open(std::uint32_t level, yva::TraceRecord* record, std::uint64_t size) override;
+    result_t Commit(char* buffer, std::uint64_t size) override;
+
+    void SetLevel(std::uint32_t level) { level_ = level; }
+    std::vector<std::string> TakeLines();
+
+private:
+    std::atomic<std::uint32_t> level_ = 1000;
+    std::mutex mutex_;
+    std::vector<std::string> lines_;
+};
+
+class Locator final : public Service<yva::IServiceLocator> {
+public:
+    // A service without an object is refused.
+    void Offer(std::uint32_t iid, yva::IObject* service) { services_[iid] = service; }
+    result_t GetService(std::uint32_t iid, std::uint32_t reserved, void** out) override;
+
+private:
+    std::map<std::uint32_t, yva::IObject*> services_;
+};
+
+}  // namespace host

@@ -1,0 +1,80 @@
+#include "idl/program.h"
+
+#include <fstream>
+#include <iterator>
+
+#include "idl/parser.h"
+
+namespace idl {
+namespace {
+
+// The types that every definition knows, by the names that they have there and in C++.
+const std::map<std::string, Symbol> builtin = {
+    {"u8", {Symbol::Scalar, "std::uint8_t"}},
+    {"u16", {Symbol::Scalar, "std::uint16_t"}},
+    {"u32", {Symbol::Scalar, "std::uint32_t"}},
+    {"u64", {Symbol::Scalar, "std::uint64_t"}},
+    {"i32", {Symbol::Scalar, "std::int32_t"}},
+    {"i64", {Symbol::Scalar, "std::int64_t"}},
+    {"bool", {Symbol::Scalar, "bool"}},
+    {"char", {Symbol::Scalar, "char"}},
+    {"datetime", {Symbol::Scalar, "yva::datetime_t"}},
+    {"string8", {Symbol::Value, "yva::string8_t"}},
+    {"string16", {Symbol::Value, "yva::string16_t"}},
+    {"any", {Symbol::Value, "yva::any_struct_t"}},
+    {"variant", {Symbol::Value, "yva::VariantValue"}},
+    {"vector", {Symbol::Value, "yva::vector_t"}},
+    {"optional", {Symbol::Value, "yva::optional_t"}},
+    {"kept_optional", {Symbol::Value, "yva::kept_optional_t"}},
+    {"owned", {Symbol::Value, "yva::owned_struct_t"}},
+    // Zero-terminated texts, as arguments only.
+    {"text8", {Symbol::Text, "char"}},
+    {"text16", {Symbol::Text, "char16_t"}},
+};
+
+}  // namespace
+
+Program::Program(std::string root, const std::string& path) : root_(std::move(root)), main_(&Load(path)) {}
+
+const File& Program::Load(const std::string& path) {
+    if (const auto known = files_.find(path); known != files_.end()) return known->second;
+    std::ifstream stream(path);
+    if (!stream) throw std::runtime_error(path + ": error: cannot be read");
+    File& file = files_[path];
+    file = Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}));
+
+    for (const std::string& name : file.enums) {
+        Define(file, name, {path}, {Symbol::Scalar, {}});
+    }
+    for (const std::string& name : file.handmadeTypes) {
+        Define(file, name, {path}, {Symbol::Value, {}});
+    }
+    for (const Record& record : file.records) {
+        Define(file, record.name, record.at, {.kind = Symbol::Record, .cppName = {}, .record = &record});
+    }
+    for (const Interface& interface : file.interfaces) {
+        Define(file, interface.name, interface.at, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
+    }
+    for (const std::string& import : file.imports) Load(root_ + "/" + import + "/" + import + ".idl");
+    return file;
+}
+
+void Program::Define(const File& file, const std::string& name, const Position& at, Symbol symbol) {
+    symbol.cppName = file.cppSpace + "::" + name;
+    symbol.file = &file;
+    const std::string full = symbol.cppName;
+    if (!symbols_.emplace(full, std::move(symbol)).second) throw Error(at, "'" + full + "' is defined twice");
+}
+
+const Symbol& Program::Resolve(const File& file, const Type& type) const {
+    if (const auto found = builtin.find(type.name); found != builtin.end()) return found->second;
+    // From the file's own namespace outwards, as in C++.
+    for (std::string space = file.cppSpace + "::";;) {
+        if (const auto found = symbols_.find(space + type.name); found != symbols_.end()) return found->second;
+        if (space.empty()) throw Error(type.at, "'" + type.name + "' is not defined here or in an import");
+        const auto outer = space.rfind("::", space.size() - 3);
+        space.erase(outer == std::string::npos ? 0 : outer + 2);
+    }
+}
+
+}  // namespace idl

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "idl/model.h"
+
+namespace idl {
+
+// What a name stands for.
+struct Symbol {
+    enum Kind { Scalar, Value, Text, Record, Interface } kind;
+    std::string cppName;
+    const idl::Record* record = nullptr;
+    const idl::Interface* interface = nullptr;
+    const File* file = nullptr;  // where it is defined; null for what every file knows
+};
+
+// A definition file with everything that it imports.
+class Program {
+public:
+    // Definitions lie below the root as NAME/NAME.idl, or as DIRECTORY/NAME.idl when imported as DIRECTORY::NAME.
+    Program(std::string root, const std::string& path);
+
+    const File& main() const { return *main_; }
+    const std::map<std::string, File>& files() const { return files_; }  // by their path on the disk
+
+    // What a type's name stands for in a file. Throws Error for an unknown one.
+    const Symbol& Resolve(const File& file, const Type& type) const;
+
+private:
+    const File& Load(const std::string& path);
+    void Define(const File& file, const std::string& name, const Position& at, Symbol symbol);
+
+    std::string root_;
+    std::map<std::string, File> files_;
+    std::map<std::string, Symbol> symbols_;  // by their full C++ name
+    const File* main_;
+};
+
+}  // namespace idl

@@ -1,0 +1,91 @@
+#include <dlfcn.h>
+#include <sched.h>
+#include <stdlib.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "platform/platform.h"
+
+namespace platform {
+namespace {
+
+// An environment variable, unless the process runs with rights that its caller does not have.
+std::string Setting(const char* name) {
+    const char* value = secure_getenv(name);
+    return value ? value : "";
+}
+
+// Priorities as the module counts them: normal, and lowered.
+constexpr std::int32_t normalScheduling = 0, loweredScheduling = -1;
+constexpr std::int32_t normalIo = 2, loweredIo = 0;
+constexpr std::int32_t normalPage = 5;
+
+// The kernel's classes of I/O priority, in the upper bits of the value; 1 stands for the calling thread.
+constexpr int ioClassShift = 13, ioBestEffort = 2, ioIdle = 3, ioThread = 1;
+
+}  // namespace
+
+void* HeapAllocate(std::size_t size) {
+    return malloc(size);
+}
+void HeapFree(void* block) {
+    free(block);
+}
+
+std::string ModuleDirectory() {
+    Dl_info info;
+    if (dladdr(reinterpret_cast<void*>(&ModuleDirectory), &info) == 0 || !info.dli_fname) return {};
+    const std::string path = info.dli_fname;
+    const auto separator = path.rfind('/');
+    return separator == std::string::npos ? std::string() : path.substr(0, separator);
+}
+
+std::string LibraryDirectory() {
+    return Setting("METAINFO_LIBRARIES");
+}
+
+Library::Library(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
+Library::~Library() {
+    if (handle_) dlclose(handle_);
+}
+void* Library::Find(const char* symbol) const {
+    return dlsym(handle_, symbol);
+}
+
+// The values stand in a plain file, one KEY\NAME=VALUE to a line.
+std::string RegistryValue(const std::string& key, const std::string& name) {
+    const std::string file = Setting("METAINFO_REGISTRY");
+    std::ifstream stream(file.empty() ? "/etc/metainfo/registry" : file);
+    const std::string wanted = key + "\\" + name + "=";
+    for (std::string line; std::getline(stream, line);) {
+        if (line.compare(0, wanted.size(), wanted) == 0) return line.substr(wanted.size());
+    }
+    return {};
+}
+
+std::int32_t GetPriority(Priority part) {
+    switch (part) {
+        case Priority::Scheduling:
+            return sched_getscheduler(0) == SCHED_BATCH ? loweredScheduling : normalScheduling;
+        case Priority::Io:
+            return syscall(SYS_ioprio_get, ioThread, 0) >> ioClassShift == ioIdle ? loweredIo : normalIo;
+        case Priority::Page:
+            break;
+    }
+    return normalPage;
+}
+
+// Only what any thread may take back by itself is ever lowered.
+void SetPriority(Priority part, std::int32_t value) {
+    if (part == Priority::Scheduling) {
+        const sched_param parameters = {};
+        sched_setscheduler(0, value < normalScheduling ? SCHED_BATCH : SCHED_OTHER, &parameters);
+    } else if (part == Priority::Io) {
+        const int ioClass = value == loweredIo ? ioIdle : ioBestEffort;
+        syscall(SYS_ioprio_set, ioThread, 0, ioClass << ioClassShift | (ioClass == ioBestEffort ? 4 : 0));
+    }
+}
+
+}  // namespace platform

@@ -1,0 +1,139 @@
+#include "platform/product_info/product_info.h"
+
+#include <filesystem>
+#include <stdexcept>
+
+#include "platform/platform.h"
+#include "yva/rtl/exception.h"
+#include "yva/rtl/text.h"
+
+namespace platform::product_info {
+namespace {
+
+constexpr char source[] = "platform/product_info/product_info";
+
+constexpr const char16_t* defaultTexts[] = {
+    u"Product",
+    u"Software\\QuorvalexLab",
+    u"OXN21.3",
+    u"Software\\QuorvalexLab",
+    u"Software\\QuorvalexLab\\OXN21.3",
+    u"QuorvalexLab",
+    u"OXN21.3",
+    u"QuorvalexLab\\OXN21.3",
+    u"ZEB21NTR",
+    u"ZEB21",
+    u"oxn",
+    u"6f1c2b80-3a57-4e0d-9b1e-2d4a6c8e0f13",
+    u"oxn",
+    u"oxn.exe",
+    u"oxn",
+    u"oxn.exe",
+    u"OXN21.3",
+    u"OXN21.3_PatchInstallator",
+    u"oxnui",
+    u"oxnui.exe",
+    u"",
+    u"",
+    u"oxn",
+    u"oxn.exe",
+    u"oxn",
+    u"oxn.exe",
+    u"oxn.com",
+    u"a4d7e913-58c2-4b6f-8e05-7c1f39b2d6a8",
+    u"ZEB",
+    u"QuorvalexLab.Yol.UI.Toasts",
+};
+
+// The bytes of a GUID, in the order in which its text has them.
+std::array<std::uint8_t, 16> ParseGuid(std::string_view text) {
+    std::array<std::uint8_t, 16> guid;
+    std::span<std::uint8_t> rest = guid;
+    for (const std::size_t group : {4, 2, 2, 2, 6}) {
+        const bool first = rest.size() == guid.size();
+        if (!first && !text.starts_with('-')) throw std::runtime_error("Invalid GUID.");
+        if (!first) text.remove_prefix(1);
+        if (yva::ReadHexPairs(text, rest.first(group)) != group) throw std::runtime_error("Invalid GUID.");
+        rest = rest.subspan(group);
+    }
+    if (!text.empty()) throw std::runtime_error("Invalid GUID.");
+    return guid;
+}
+
+// Only places that nobody else can choose: a library found elsewhere would be loaded into the host.
+std::string ResolveProductInfoPath() {
+    for (const std::string& directory : {ModuleDirectory(), LibraryDirectory()}) {
+        const std::filesystem::path place = directory;
+        std::error_code error;
+        if (place.is_absolute() && std::filesystem::exists(place / "product_info.dll", error)) {
+            return place / "product_info.dll";
+        }
+    }
+    return {};
+}
+
+yva::string16_t ReadEnvironmentRegistryValue(const ProductInformation& product, std::u16string_view name) {
+    const yva::string8_t key = yva::Narrow(product.texts[ProductInformation::registryKey]);
+    return yva::Widen(RegistryValue(std::string(key.data(), key.size()) + "\\environment", yva::Narrow(name).data()));
+}
+
+// False when there is no placeholder. Values are expanded again; one that never ends gives nothing.
+bool ExpandEnvironmentPlaceholders(const ProductInformation& product, yva::string16_t& text) {
+    constexpr int tooMany = 15;
+    const auto find = [&](std::size_t from) { return std::u16string_view(text).find(u'%', from); };
+    int count = 0;
+    for (std::size_t at = 0;;) {
+        const std::size_t begin = find(at);
+        const std::size_t end = begin == std::u16string_view::npos ? begin : find(begin + 1);
+        if (end == std::u16string_view::npos) return count != 0;
+        if (++count == tooMany) {
+            text.resize(0);
+            return true;
+        }
+        const yva::string16_t read =
+            ReadEnvironmentRegistryValue(product, std::u16string_view(text).substr(begin + 1, end - begin - 1));
+        std::u16string_view value = read;
+        // The path around a value is not to have its separators twice.
+        if (begin > 0 && text[begin - 1] == u'\\' && value.starts_with(u'\\')) value.remove_prefix(1);
+        if (value.ends_with(u'\\') && end + 1 < text.size() && text[end + 1] == u'\\') value.remove_suffix(1);
+        text.replace(begin, end + 1 - begin, value);
+        at = begin;
+    }
+}
+
+}  // namespace
+
+ProductInformation::ProductInformation() {
+    for (std::size_t i = 0; i < texts.size(); ++i) texts[i] = defaultTexts[i];
+    guid = ParseGuid(yva::Narrow(texts[guidText]).data());
+}
+
+ProductInformation LoadProductInformation() {
+    ProductInformation product;
+    const std::string path = ResolveProductInfoPath();
+    if (path.empty()) return product;
+    const Library library(path);
+    if (!library) return product;
+
+    using GetProductVersionInfo2 = yva::result_t (*)(ProductInformation*);
+    const auto fill = reinterpret_cast<GetProductVersionInfo2>(library.Find("GetProductVersionInfo2"));
+    constexpr std::uint32_t procedureNotFound = 127;
+    if (!fill) throw yva::CheckResultFailedException::OfSystem(source, 489, procedureNotFound);
+    const yva::result_t code = fill(&product);
+    if (yva::Failed(code)) throw yva::CheckResultFailedException(source, 490, code);
+    return product;
+}
+
+yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name) {
+    yva::string16_t text = yva::Widen(name);
+    return ExpandEnvironmentPlaceholders(product, text) ? text : ReadEnvironmentRegistryValue(product, text);
+}
+
+std::uint32_t DefaultConnectionTimeLimit() {
+    static const ProductInformation product = LoadProductInformation();
+    const bool patient = !GetEnvironmentValue(product, "SkipRemoteConnectionCheckMask").empty() ||
+                         !GetEnvironmentValue(product, "AutotestFacadeAssembly").empty();
+    return patient ? 120000 : 60000;
+}
+
+}  // namespace platform::product_info

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <new>
+#include <utility>
+
+#include "serialization/type_descriptor.h"
+#include "yva/rtl/object.h"
+
+namespace yva {
+
+// Owns a record of any type through its descriptor. A copy clones the record into the allocator of the source.
+class any_struct_t {
+public:
+    any_struct_t() = default;
+    any_struct_t(const any_struct_t& other) {
+        if (other.object_) *this = other.Clone();
+    }
+    any_struct_t(any_struct_t&& other) noexcept
+        : object_(std::exchange(other.object_, nullptr)),
+          descriptor_(std::exchange(other.descriptor_, nullptr)),
+          allocator_(std::move(other.allocator_)) {}
+    ~any_struct_t() { Reset(); }
+
+    // Assigning an empty one destroys the record and keeps the rest.
+    any_struct_t& operator=(const any_struct_t& other) {
+        if (this == &other) return *this;
+        if (other.object_) {
+            *this = other.Clone();
+        } else {
+            Reset();
+        }
+        return *this;
+    }
+    any_struct_t& operator=(any_struct_t&& other) noexcept {
+        any_struct_t taken(std::move(other));
+        std::swap(object_, taken.object_);
+        std::swap(descriptor_, taken.descriptor_);
+        std::swap(allocator_, taken.allocator_);
+        return *this;
+    }
+
+    // A new record of the described type: a copy of the source, or its default.
+    static any_struct_t Create(const TypeDescriptor& descriptor, const void* source, IAllocator* allocator) {
+        any_struct_t created;
+        created.object_ = allocator ? descriptor.operations->Create(source, allocator) : nullptr;
+        if (!created.object_) throw std::bad_alloc();
+        created.descriptor_ = &descriptor;
+        created.allocator_ = intrusive_ptr<IAllocator>(allocator);
+        return created;
+    }
+
+    void* object() const { return object_; }
+    const TypeDescriptor* descriptor() const { return descriptor_; }
+    std::uint32_t serid() const { return object_ && descriptor_ ? static_cast<std::uint32_t>(descriptor_->id) : 0; }
+
+    // Destroys the record. One without an allocator is not owned and only forgotten.
+    void Reset() {
+        void* object = std::exchange(object_, nullptr);
+        if (!object || !allocator_) return;
+        if (descriptor_) descriptor_->operations->Destroy(object);
+        allocator_->Free(object);
+    }
+
+protected:
+    void SetDescriptor(const TypeDescriptor& descriptor) { descriptor_ = &descriptor; }
+
+private:
+    any_struct_t Clone() const {
+        if (!descriptor_) throw std::bad_alloc();
+        return Create(*descriptor_, object_, allocator_.get());
+    }
+
+    void* object_ = nullptr;
+    const TypeDescriptor* descriptor_ = nullptr;
+    intrusive_ptr<IAllocator> allocator_;
+};
+static_assert(sizeof(any_struct_t) == 24);
+
+// Owns a record of a fixed type, or of one that derives from it. Hosts may leave the descriptor out: the record is then
+// of exactly this type.
+template <class Record>
+class owned_struct_t : public any_struct_t {
+public:
+    owned_struct_t() = default;
+    owned_struct_t(const owned_struct_t&) = default;
+    owned_struct_t(owned_struct_t&&) noexcept = default;
+    ~owned_struct_t() { Describe(); }
+    owned_struct_t& operator=(any_struct_t other) noexcept {
+        Describe();
+        any_struct_t::operator=(std::move(other));
+        return *this;
+    }
+    owned_struct_t& operator=(const owned_struct_t& other) {
+        Describe();
+        any_struct_t::operator=(other);
+        return *this;
+    }
+
+    Record* operator->() const { return static_cast<Record*>(object()); }
+
+private:
+    void Describe() {
+        if (object() && !descriptor()) SetDescriptor(Record::descriptor);
+    }
+};
+
+}  // namespace yva

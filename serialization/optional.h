@@ -1,0 +1,76 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+namespace yva {
+
+// A value that may be absent. The presence byte lies directly behind the value, where the host looks for it.
+template <class T>
+class optional_t {
+public:
+    optional_t() {}
+    optional_t(const T& value) { Emplace(value); }
+    optional_t(T&& value) { Emplace(std::move(value)); }
+    optional_t(const optional_t& other) {
+        if (other.present_) Emplace(other.value_);
+    }
+    // What was moved out is absent afterwards.
+    optional_t(optional_t&& other) noexcept { *this = std::move(other); }
+    ~optional_t() { reset(); }
+
+    optional_t& operator=(const optional_t& other) {
+        if (this == &other) return *this;
+        if (!other.present_) {
+            reset();
+        } else if (present_) {
+            value_ = other.value_;
+        } else {
+            Emplace(other.value_);
+        }
+        return *this;
+    }
+    optional_t& operator=(optional_t&& other) noexcept {
+        if (this == &other) return *this;
+        if (!other.present_) {
+            reset();
+        } else if (present_) {
+            value_ = std::move(other.value_);
+        } else {
+            Emplace(std::move(other.value_));
+        }
+        other.reset();
+        return *this;
+    }
+
+    bool has_value() const { return present_; }
+    explicit operator bool() const { return present_; }
+    T& operator*() { return value_; }
+    const T& operator*() const { return value_; }
+    T* operator->() { return &value_; }
+    const T* operator->() const { return &value_; }
+    void reset() {
+        if (std::exchange(present_, false)) std::destroy_at(&value_);
+    }
+
+private:
+    template <class Source>
+    void Emplace(Source&& source) {
+        std::construct_at(&value_, std::forward<Source>(source));
+        present_ = true;
+    }
+
+    union {
+        T value_;
+    };
+    bool present_ = false;
+};
+
+// A value that is always there, with the byte behind it telling whether it counts.
+template <class T>
+struct kept_optional_t {
+    T value;
+    bool present = true;
+};
+
+}  // namespace yva

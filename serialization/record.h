@@ -1,0 +1,13 @@
+#pragma once
+
+// Everything that the definition of a record is written with.
+#include <array>
+#include <cstdint>
+
+#include "serialization/any_struct.h"
+#include "serialization/optional.h"
+#include "serialization/type_descriptor.h"
+#include "serialization/values.h"
+#include "serialization/variant_value.h"
+#include "yva/rtl/string.h"
+#include "yva/rtl/vector.h"

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <span>
+
+#include "serialization/type_descriptor.h"
+#include "yva/rtl/module.h"
+#include "yva/rtl/vector.h"
+
+namespace yva {
+
+struct IStructMetaInfoRegistry : IObject {
+    static constexpr std::uint32_t iid = 0xa53230cb;
+    // Appends the type id of every row, in table order.
+    virtual result_t EnumerateSerIds(vector_t<std::uint32_t>* ids) = 0;
+    virtual result_t GetDescriptor(std::uint32_t serid, const TypeDescriptor** descriptor) = 0;
+    virtual result_t Reserved1() = 0;
+    virtual result_t Reserved2() = 0;
+};
+
+struct IMetaInfoProvider : IObject {
+    static constexpr std::uint32_t iid = 0xfe7da4e6;
+    virtual result_t GetDescriptor(std::uint32_t serid, const TypeDescriptor** descriptor) = 0;
+    virtual result_t Reserved1() = 0;
+    virtual result_t Reserved2() = 0;
+};
+
+struct RegistryRow {
+    std::uint64_t serid;
+    const TypeDescriptor* descriptor;
+};
+
+template <class T>
+constexpr RegistryRow MakeRegistryRow() {
+    return {T::serid, &T::descriptor};
+}
+
+// Finds the descriptors of a component by type id; where an id stands twice, the first row answers.
+class TypeDescriptorStaticRegistry : public Facets<IStructMetaInfoRegistry, IMetaInfoProvider> {
+public:
+    using Table = std::span<const RegistryRow>;
+
+    TypeDescriptorStaticRegistry(IServiceLocator* locator, const Table& rows)
+        : allocator_(RequireService<IAllocator>(locator)), rows_(rows) {}
+
+    IAllocator* allocator() const { return allocator_.get(); }
+
+    result_t EnumerateSerIds(vector_t<std::uint32_t>* ids) override;
+    result_t GetDescriptor(std::uint32_t serid, const TypeDescriptor** descriptor) override;
+    result_t Reserved1() override { return result::NotImplemented; }
+    result_t Reserved2() override { return result::NotImplemented; }
+
+private:
+    intrusive_ptr<IAllocator> allocator_;
+    Table rows_;
+};
+
+}  // namespace yva

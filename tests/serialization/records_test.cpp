@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "tests/support/module.h"
+#include "tests/support/sampler.h"
+
+namespace {
+
+// A record of any type, in memory of its own.
+class Held {
+public:
+    Held(const yva::TypeDescriptor& type, yva::IAllocator& allocator, const void* source = nullptr)
+        : type_(type), allocator_(allocator), object_(type.operations->Create(source, &allocator)) {
+        if (!object_) throw std::bad_alloc();
+    }
+    ~Held() {
+        type_.operations->Destroy(object_);
+        allocator_.Free(object_);
+    }
+    Held(const Held&) = delete;
+    Held& operator=(const Held&) = delete;
+
+    void* get() const { return object_; }
+
+private:
+    const yva::TypeDescriptor& type_;
+    yva::IAllocator& allocator_;
+    void* object_;
+};
+
+class RecordsTest : public testing::Test {
+protected:
+    // Two records with the same bytes here are the same, however they hold what they hold.
+    std::string BytesOf(const Held& record, const yva::TypeDescriptor& type) {
+        host::Allocator allocator;
+        std::uint8_t* data = nullptr;
+        std::uint32_t size = 0;
+        const auto services = host_.services(true);
+        EXPECT_EQ(services.serializer->Serialize(record.get(), &type, &allocator, &data, &size), 0);
+        std::string bytes(reinterpret_cast<char*>(data), size);
+        allocator.Free(data);
+        return bytes;
+    }
+
+    host::Host host_{test::module};
+};
+
+TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
+    const auto types = test::AllTypes(host_);
+    ASSERT_GT(types.size(), 300u);
+    const yva::TypeDescriptor* any = types[0];
+    for (const yva::TypeDescriptor* type : types) {
+        SCOPED_TRACE(std::string(type->name) + " " + std::to_string(type->id));
+        host::Allocator allocator;
+        {
+            Held original(*type, allocator);
+            const std::string defaults = BytesOf(original, *type);
+            test::Sampler(*host_.services(true).provider, allocator, any)
+                .Record(static_cast<std::uint8_t*>(original.get()), type);
+            const std::string filled = BytesOf(original, *type);
+
+            const Held copy(*type, allocator, original.get());
+            EXPECT_EQ(BytesOf(copy, *type), filled);
+
+            Held assigned(*type, allocator);
+            type->operations->Assign(original.get(), assigned.get());
+            type->operations->Assign(assigned.get(), assigned.get());
+            EXPECT_EQ(BytesOf(assigned, *type), filled);
+
+            Held moved(*type, allocator);
+            const bool movable = type->operations->Move(original.get(), moved.get());
+            EXPECT_EQ(BytesOf(movable ? moved : original, *type), filled);
+            EXPECT_EQ(type->operations->Move(moved.get(), moved.get()), movable);
+            EXPECT_EQ(BytesOf(moved, *type), movable ? filled : defaults);
+
+            // An assigned default takes back all that was there.
+            type->operations->Assign(Held(*type, allocator).get(), assigned.get());
+            EXPECT_EQ(BytesOf(assigned, *type), defaults);
+        }
+        EXPECT_EQ(allocator.blocks(), 0);
+        EXPECT_EQ(allocator.references(), 0u);
+    }
+}
+
+TEST_F(RecordsTest, ARefusedAllocationLosesNothing) {
+    const auto types = test::AllTypes(host_);
+    for (const yva::TypeDescriptor* type : types) {
+        SCOPED_TRACE(type->name);
+        host::Allocator allocator;
+        {
+            Held original(*type, allocator);
+            test::Sampler(*host_.services(true).provider, allocator, types[0])
+                .Record(static_cast<std::uint8_t*>(original.get()), type);
+            const std::string filled = BytesOf(original, *type);
+            Held target(*type, allocator, original.get());
+            const long before = allocator.blocks();
+
+            const auto untilItSucceeds = [&](auto work) {
+                for (long refused = 0;; ++refused) {
+                    allocator.FailAfter(refused);
+                    try {
+                        work();
+                        allocator.FailAfter(-1);
+                        return;
+                    } catch (const std::bad_alloc&) {
+                        ASSERT_EQ(allocator.blocks(), before) << "at allocation " << refused;
+                    }
+                }
+            };
+            untilItSucceeds([&] { Held(*type, allocator, original.get()); });
+            untilItSucceeds([&] { type->operations->Assign(original.get(), target.get()); });
+            EXPECT_EQ(BytesOf(original, *type), filled);
+        }
+        EXPECT_EQ(allocator.blocks(), 0);
+    }
+}
+
+}  // namespace

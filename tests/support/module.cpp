@@ -1,0 +1,53 @@
+#include "tests/support/module.h"
+
+#include <set>
+
+#include "host/field_walker.h"
+
+namespace test {
+
+std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host) {
+    std::vector<const yva::remoting::ProxyStubTableRow*> interfaces;
+    std::set<std::uint32_t> seen;
+    for (const auto* component : yva::components) {
+        for (const yva::ObjectClass& each : *component) {
+            yva::intrusive_ptr<yva::IObject> factory;
+            module.Create(host.locator, each.id, factory);
+            void* facet = nullptr;
+            if (yva::Failed(factory->QueryInterface(yva::remoting::IPSFactoryRegistry2::iid, &facet))) continue;
+            factory->Release();
+            for (const auto* row : *static_cast<const yva::remoting::ProxyStubTable*>(each.table)) {
+                if (seen.insert(row->iid).second) interfaces.push_back(row);
+            }
+        }
+    }
+    return interfaces;
+}
+
+std::vector<const yva::TypeDescriptor*> AllTypes(host::Host& host) {
+    std::vector<const yva::TypeDescriptor*> types;
+    std::set<const yva::TypeDescriptor*> seen;
+    const auto add = [&](const yva::TypeDescriptor* type) {
+        if (type && seen.insert(type).second) types.push_back(type);
+    };
+    for (const host::Component& component : host.components()) {
+        for (const auto& registry : component.registries) {
+            for (const yva::TypeDescriptor* type : registry.types) add(type);
+        }
+    }
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        for (const yva::FieldEntry* entry = types[i]->fields; entry->flags != yva::endOfFields.flags; ++entry) {
+            if (!host::IsRecord(entry->kind) || !entry->reference) continue;
+            const yva::TypeDescriptor* type = nullptr;
+            if (entry->flags == (host::field::sequence | 0x10000)) {
+                static_cast<const yva::SerVectorHelper*>(entry->reference)->GetElementDescriptor(&type);
+            } else if (const auto* slot = static_cast<const yva::TypeReference*>(entry->reference)->slot) {
+                type = *slot;
+            }
+            add(type);
+        }
+    }
+    return types;
+}
+
+}  // namespace test

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "host/host.h"
+#include "yva/rtl/module.h"
+#include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
+
+extern "C" yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
+extern "C" yva::result_t yvaCanUnloadModule();
+
+// The module that the tests are linked with, as a host sees it, and behind its exports.
+namespace test {
+
+inline constexpr host::Module module{yvaGetObjectFactory, yvaCanUnloadModule};
+
+// The interfaces of all components, each once.
+std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host);
+// All types that have a descriptor, those included that only other types lead to.
+std::vector<const yva::TypeDescriptor*> AllTypes(host::Host& host);
+
+}  // namespace test

@@ -1,0 +1,140 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <memory>
+
+#include "yva/rtl/result.h"
+#include "yva/rtl/services.h"
+#include "yva/rtl/string.h"
+
+namespace yva {
+
+class TraceStream;
+
+// The framework's exceptions. They stay inside the module: every interface boundary turns them into result codes.
+class Exception : public std::exception {
+public:
+    const char* file() const { return file_; }  // where it was raised
+    std::uint32_t line() const { return line_; }
+    const Exception* cause() const { return cause_.get(); }
+    void SetCause(std::unique_ptr<Exception> cause) { cause_ = std::move(cause); }
+
+    // What a person should read: the message and what else the exception knows.
+    virtual string16_t DisplayText() const { return message_; }
+    // Throws or copies the exception as the class that it is.
+    [[noreturn]] virtual void Rethrow() const = 0;
+    virtual std::unique_ptr<Exception> Clone() const = 0;
+
+protected:
+    Exception(const char* file, std::uint32_t line, string16_t message = {})
+        : file_(file), line_(line), message_(std::move(message)) {}
+    Exception(const Exception& other)
+        : std::exception(other),
+          file_(other.file_),
+          line_(other.line_),
+          message_(other.message_),
+          cause_(other.cause_ ? other.cause_->Clone() : nullptr) {}
+
+private:
+    const char* file_;
+    std::uint32_t line_;
+    string16_t message_;
+    std::unique_ptr<Exception> cause_;
+};
+
+// Gives a class its name and what depends on which class it is.
+template <class Derived, class Base>
+class ExceptionBase : public Base {
+public:
+    using Base::Base;
+
+    const char* what() const noexcept override { return Derived::name; }
+    [[noreturn]] void Rethrow() const override { throw static_cast<const Derived&>(*this); }
+    std::unique_ptr<Exception> Clone() const override {
+        return std::make_unique<Derived>(static_cast<const Derived&>(*this));
+    }
+};
+
+class ResultCodeException : public ExceptionBase<ResultCodeException, Exception> {
+public:
+    static constexpr char name[] = "ResultCodeException";
+
+    ResultCodeException(const char* file, std::uint32_t line, result_t code, string16_t message = {})
+        : ExceptionBase(file, line, std::move(message)), code_(code) {}
+
+    result_t code() const { return code_; }
+    string16_t DisplayText() const override;
+
+private:
+    result_t code_;
+};
+
+// A service or an interface that was refused.
+class GetInterfaceException : public ExceptionBase<GetInterfaceException, ResultCodeException> {
+public:
+    static constexpr char name[] = "GetInterfaceException";
+
+    GetInterfaceException(std::uint32_t iid, const char* file, result_t code)
+        : ExceptionBase(file, 113, code), iid_(iid) {}
+
+    string16_t DisplayText() const override;
+
+private:
+    std::uint32_t iid_;
+};
+
+// A call that had to succeed, and did not.
+class CheckResultFailedException : public ExceptionBase<CheckResultFailedException, ResultCodeException> {
+public:
+    static constexpr char name[] = "CheckResultFailedException";
+    using ExceptionBase::ExceptionBase;
+
+    // For a failure that only the operating system has a number for.
+    static CheckResultFailedException OfSystem(const char* file, std::uint32_t line, std::uint32_t error);
+};
+
+class CheckFailedException : public ExceptionBase<CheckFailedException, Exception> {
+public:
+    static constexpr char name[] = "CheckFailedException";
+    using ExceptionBase::ExceptionBase;
+};
+
+class BadQueryInterfaceException : public ExceptionBase<BadQueryInterfaceException, Exception> {
+public:
+    static constexpr char name[] = "BadQueryInterfaceException";
+
+    BadQueryInterfaceException(std::uint32_t iid, const char* file) : ExceptionBase(file, 149), iid_(iid) {}
+
+    string16_t DisplayText() const override;
+
+private:
+    std::uint32_t iid_;
+};
+
+// The result code of the exception that is being handled.
+result_t CurrentExceptionToResultCode();
+
+struct TraceContext {
+    ITracer* tracer;
+    const char* prefix;
+    std::uint32_t level;
+};
+// The same, with a line in the trace that tells of it.
+result_t TraceCurrentException(const TraceContext& context);
+
+// Writes an exception and its causes.
+void WriteExceptionChain(TraceStream& line, const Exception& exception);
+
+// Runs what may throw, and gives the code of what it threw.
+template <class Function>
+result_t ResultOf(Function function) noexcept {
+    try {
+        function();
+        return result::Ok;
+    } catch (...) {
+        return CurrentExceptionToResultCode();
+    }
+}
+
+}  // namespace yva

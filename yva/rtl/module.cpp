@@ -1,0 +1,61 @@
+#include "yva/rtl/module.h"
+
+#include <new>
+
+#define YVA_EXPORT extern "C" __attribute__((visibility("default")))
+
+namespace yva {
+
+result_t TraceObjectConstructionException(IServiceLocator* locator) {
+    intrusive_ptr<ITracer> tracer;
+    if (!locator || Failed(GetService(locator, tracer))) return CurrentExceptionToResultCode();
+    return TraceCurrentException({tracer.get(), "Exception during object construction: ", 300});
+}
+
+namespace {
+
+// The class factory of one class. It holds no service: what it makes asks the locator itself.
+class GenericObjectFactory : public Facets<IObjectFactory> {
+public:
+    explicit GenericObjectFactory(const ObjectClass& objectClass) : class_(objectClass) {}
+
+    result_t CreateInstance(IServiceLocator* locator, std::uint32_t iid, void** out) override {
+        if (!out) return result::InvalidArgument;
+        *out = nullptr;
+        if (!locator) return result::InvalidArgument;
+        return class_.create(locator, class_.table, iid, out);
+    }
+
+private:
+    const ObjectClass& class_;
+};
+
+const ObjectClass* FindClass(std::uint32_t id) {
+    for (const auto* component : components) {
+        for (const ObjectClass& candidate : *component) {
+            if (candidate.id == id) return &candidate;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
+}  // namespace yva
+
+YVA_EXPORT yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out) {
+    if (!out) return yva::result::InvalidArgument;
+    *out = nullptr;
+    const yva::ObjectClass* found = yva::FindClass(classId);
+    if (!found) return yva::result::NotImplemented;
+    try {
+        yva::IObjectFactory* factory = new yva::Object<yva::GenericObjectFactory, yva::SimpleObjectFactory>(*found);
+        *out = factory;
+        return yva::result::Ok;
+    } catch (...) {
+        return yva::TraceObjectConstructionException(locator);
+    }
+}
+
+YVA_EXPORT yva::result_t yvaCanUnloadModule() {
+    return yva::ObjectModuleAutoLock::Held() ? yva::result::False : yva::result::Ok;
+}

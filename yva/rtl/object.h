@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "yva/rtl/result.h"
+
+namespace yva {
+
+// The base of every interface. Interfaces are known by 32-bit ids, shared across processes and with the host by their
+// slot order, and have no virtual destructor: an object ends itself when its last reference is released.
+struct IObject {
+    static constexpr std::uint32_t iid = 0;
+
+    virtual std::uint32_t AddRef() = 0;
+    virtual std::uint32_t Release() = 0;
+    // Stores the facet that implements the interface, with a reference of its own; null and InterfaceNotSupported when
+    // there is none.
+    virtual result_t QueryInterface(std::uint32_t iid, void** out) = 0;
+
+protected:
+    ~IObject() = default;
+};
+
+// Holds one reference on an object, or nothing.
+template <class T>
+class intrusive_ptr {
+public:
+    constexpr intrusive_ptr() = default;
+    constexpr intrusive_ptr(std::nullptr_t) {}
+    explicit intrusive_ptr(T* object) : object_(object) {
+        if (object_) object_->AddRef();
+    }
+    intrusive_ptr(const intrusive_ptr& other) : intrusive_ptr(other.object_) {}
+    intrusive_ptr(intrusive_ptr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    ~intrusive_ptr() {
+        if (object_) object_->Release();
+    }
+    intrusive_ptr& operator=(intrusive_ptr other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
+
+    // Takes over a reference that somebody else has counted.
+    static intrusive_ptr Adopt(T* object) {
+        intrusive_ptr adopted;
+        adopted.object_ = object;
+        return adopted;
+    }
+
+    // The place for a function that hands out a counted pointer; what was held is released first.
+    void** Receive() {
+        *this = nullptr;
+        return reinterpret_cast<void**>(&object_);
+    }
+
+    T* get() const { return object_; }
+    T* Detach() { return std::exchange(object_, nullptr); }
+    T* operator->() const { return object_; }
+    T& operator*() const { return *object_; }
+    explicit operator bool() const { return object_ != nullptr; }
+    friend bool operator==(const intrusive_ptr& a, const intrusive_ptr& b) { return a.object_ == b.object_; }
+
+private:
+    T* object_ = nullptr;
+};
+
+}  // namespace yva

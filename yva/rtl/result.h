@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace yva {
+
+// Every operation answers with a result code. Negative values are failures; bits 16-30 select the facility.
+using result_t = std::int32_t;
+
+constexpr bool Succeeded(result_t code) {
+    return code >= 0;
+}
+constexpr bool Failed(result_t code) {
+    return code < 0;
+}
+constexpr std::uint32_t FacilityOf(result_t code) {
+    return (static_cast<std::uint32_t>(code) >> 16) & 0x7fff;
+}
+
+// The codes that the module itself answers with. ResultCodeText knows the whole list.
+namespace result {
+
+constexpr result_t Code(std::uint32_t value) {
+    return static_cast<result_t>(value);
+}
+
+inline constexpr result_t Ok = 0;
+inline constexpr result_t False = 1;
+inline constexpr result_t InterfaceNotSupported = Code(0x80000001);
+inline constexpr result_t Unexpected = Code(0x80000040);
+inline constexpr result_t OutOfMemory = Code(0x80000041);
+inline constexpr result_t NotSupported = Code(0x80000042);
+inline constexpr result_t NotImplemented = Code(0x80000043);
+inline constexpr result_t InvalidArgument = Code(0x80000046);
+inline constexpr result_t Unspecified = Code(0x8000004b);
+inline constexpr result_t NotFound = Code(0x8000004c);
+inline constexpr result_t MethodNotFound = Code(0x80000057);
+inline constexpr result_t InvalidVersion = Code(0x8000005b);
+inline constexpr result_t InvalidSize = Code(0x8000005c);
+inline constexpr result_t InvalidResult = Code(0x80000071);
+inline constexpr result_t UnknownException = Code(0x80000072);
+inline constexpr result_t UnspecifiedPlatformError = Code(0x80010100);
+
+// Remoting failures: before the target method ran, and after it.
+inline constexpr std::uint32_t RemotingFacility = 2;
+inline constexpr result_t CallFailed = Code(0x80020224);
+inline constexpr result_t ReplyFailed = Code(0x80020226);
+
+}  // namespace result
+
+// The text of a code; "Unknown result code" for one that has none. Static, never allocated.
+std::string_view ResultCodeText(result_t code);
+
+// Converts an error number of the operating system's original interface, or an HRESULT made from one.
+result_t Win32ErrorToResultCode(std::uint32_t error);
+
+}  // namespace yva

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "yva/rtl/result.h"
+#include "yva/rtl/string.h"
+
+// Text between the widths, and numbers in 16-bit text. Conversions follow the locale of the process.
+namespace yva {
+
+// Both replace the text of the destination, and leave it as it was when they fail: with InvalidArgument for what the
+// locale cannot express, with OutOfMemory without room.
+result_t MultibyteToWide(std::string_view text, string16_t& wide);
+result_t WideToMultibyte(std::u16string_view wide, string8_t& text);
+
+// The same as a value. Throws std::bad_alloc or std::bad_cast.
+string16_t Widen(std::string_view text);
+string8_t Narrow(std::u16string_view wide);
+
+// The settings of one formatted write.
+struct FormatSpec {
+    std::int32_t width = 0;       // the least number of units; shorter output is filled
+    std::uint32_t base = 10;      // for the caller, who passes it to the number writer
+    std::int32_t precision = -1;  // how much of a text is written; negative: all of it
+    std::int32_t alignment = 1;   // fill before (positive), between prefix and digits (0) or behind (negative)
+    std::uint32_t fill = ' ';
+    bool showBase = false;
+};
+
+// Each gives the number of units that it appended.
+std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::uint32_t base,
+                          std::u16string_view prefix = {});
+std::size_t WriteText(string16_t& text, const FormatSpec& spec, const char* added);
+
+// Reads pairs of hexadecimal digits for as long as there are pairs and room. The text is advanced behind what was read;
+// gives the number of bytes.
+std::size_t ReadHexPairs(std::string_view& text, std::span<std::uint8_t> bytes);
+
+}  // namespace yva

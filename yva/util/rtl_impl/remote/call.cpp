@@ -1,0 +1,294 @@
+#include "yva/util/rtl_impl/remote/call.h"
+
+#include <cstring>
+
+#include "yva/util/rtl_impl/remote/trace.h"
+
+namespace yva::remoting {
+namespace {
+
+IObject* AsObject(void* object) {
+    return static_cast<IObject*>(object);
+}
+
+void ReleaseObject(void* object) {
+    if (object) AsObject(object)->Release();
+}
+
+result_t MarshalObject(ArgumentMarshalContext& context, std::uint32_t iid, void* object, std::uint64_t& handle) {
+    handle = 0;
+    if (!object) return result::Ok;
+    const result_t code = context.marshaller->MarshalObject(iid, object, &handle);
+    if (Failed(code)) {
+        Trace(context.supplies.tracer.get(), 300, [&](TraceStream& line) {
+            line << "YVA_remoting: Unable to marshal an object @0x" << hex << reinterpret_cast<std::uintptr_t>(object)
+                 << " with iid " << iid << " by value";
+        });
+    }
+    return code;
+}
+
+result_t UnmarshalObject(ArgumentMarshalContext& context, std::uint64_t handle, std::uint32_t iid, void** object) {
+    *object = nullptr;
+    if (handle == 0) return result::Ok;
+    const result_t code = context.marshaller->UnmarshalObject(handle, iid, object);
+    if (Failed(code)) {
+        Trace(context.supplies.tracer.get(), 300, [&](TraceStream& line) {
+            line << "YVA remoting: Unable to re-create an object with iid " << iid << " for handle "
+                 << HandleNotation{handle} << " by value";
+        });
+    }
+    return code;
+}
+
+// Whether the units of a text end with a zero; none at all are a null text.
+bool IsTerminated(const void* units, std::size_t unitSize) {
+    const auto& bytes = *static_cast<const range_t<const std::uint8_t>*>(units);
+    static constexpr std::uint8_t zero[sizeof(char16_t)] = {};
+    return bytes.begin == bytes.end || std::memcmp(bytes.end - unitSize, zero, unitSize) == 0;
+}
+
+// Whether a record of this type has a record with the id as its base, or is one itself.
+bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
+    while (type && type->id != serid) {
+        const FieldEntry& base = type->fields[0];
+        if (base.flags != baseFlags) return false;
+        if (base.kind == serid) return true;
+        type = *static_cast<const TypeReference*>(base.reference)->slot;
+    }
+    return type != nullptr;
+}
+
+// Makes the record that the caller asked for. The target will treat it as one with the given id: any other would let a
+// peer choose what is overwritten.
+result_t CreateRecordBySerId(ArgumentMarshalContext& context, std::uint32_t requested, std::uint32_t serid,
+                             any_struct_t& record) {
+    const auto trace = [&](const char* text) {
+        Trace(context.supplies.tracer.get(), 300, [&](TraceStream& line) { line << text << hex << requested; });
+    };
+    record.Reset();
+    if (requested == 0) return result::Ok;
+    const TypeDescriptor* type = nullptr;
+    if (const result_t code = context.supplies.provider->GetDescriptor(requested, &type); Failed(code)) {
+        trace("YVA remoting: no metainfo for serid ");
+        return code;
+    }
+    if (!type) {
+        trace("YVA remoting: metainfo provider failed to return a valid descriptor for serid ");
+        return result::Unexpected;
+    }
+    if (!DerivesFrom(type, serid)) return result::InvalidArgument;
+    const result_t code =
+        ResultOf([&] { record = any_struct_t::Create(*type, nullptr, context.supplies.allocator.get()); });
+    if (Failed(code)) trace("YVA remoting: cannot create an instance of the structure with serid ");
+    return code;
+}
+
+}  // namespace
+
+void ArgumentsAbstractionSupplies::Init(const CreationRecord& record) {
+    allocator = intrusive_ptr(record.allocator);
+    serializer = intrusive_ptr(record.serializer);
+    thirdService = intrusive_ptr(record.thirdService);
+    tracer = intrusive_ptr(record.tracer);
+    provider = intrusive_ptr(record.provider);
+    attributes = record.attributes;
+}
+
+result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context) {
+    if (!context.supplies.NullsSupported()) return result::Ok;
+    const result_t code = reader.ReadTrailingWord(context.nullFlags);
+    if (Failed(code)) return code;
+    return static_cast<std::int32_t>(context.nullFlags) < 0 ? result::InvalidVersion : result::Ok;
+}
+
+vector_t<std::uint8_t> SerializedArguments::Detach() {
+    return vector_t<std::uint8_t>::Adopt(std::exchange(data_, nullptr), size_,
+                                         abi_v1_allocator(supplies_.allocator.get()));
+}
+
+result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
+                       const TypeDescriptor* list, SequentialRopeStreamReader& reader) {
+    vector_t<std::uint8_t> buffer;
+    std::span<const std::uint8_t> rest;
+    if (const result_t code = reader.ReadRest(buffer, rest); Failed(code)) return code;
+
+    const ByteRange data{rest.data(), rest.data() + rest.size()};
+    ISerializer::Target target{arguments, list, nullptr};
+    auto consumed = static_cast<std::uint32_t>(rest.size());
+    const result_t code = supplies.serializer->Deserialize(&data, &target, &consumed, 0x10000);
+    ReleaseObject(target.owner);
+    if (Failed(code)) return code;
+    return reader.Seek(reader.total() - rest.size() + std::min<std::size_t>(consumed, rest.size()));
+}
+
+ArgumentsAbstraction6::ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, result_t& result)
+    : signature_(signature), arguments_(arguments) {
+    arguments_[0].value = &result;
+    for (std::size_t i = 1; i <= signature_.count; ++i) arguments_[i].handle = 0;
+}
+
+ArgumentsAbstraction6::~ArgumentsAbstraction6() {
+    for (std::size_t i = 1; i <= signature_.count; ++i) {
+        const ArgumentForm form = signature_.arguments[i - 1].form;
+        if (form == ArgumentForm::Record || form == ArgumentForm::NullableRecord) ReleaseObject(arguments_[i].owner);
+    }
+}
+
+result_t ArgumentsAbstraction6::Marshal(ArgumentMarshalContext& context) {
+    for (std::size_t i = 1; i <= signature_.count; ++i) {
+        const RemoteArgument3& argument = signature_.arguments[i - 1];
+        ArgumentSlot& slot = arguments_[i];
+        if (argument.form == ArgumentForm::Value || argument.form == ArgumentForm::Record) continue;
+        if (!slot.value) {
+            // Only the null flags can tell the other side of a missing record.
+            if (argument.form == ArgumentForm::NullableRecord && !context.supplies.NullsSupported()) {
+                return result::NotSupported;
+            }
+            context.MarkNull(i);
+        } else if (argument.form == ArgumentForm::InObject) {
+            const result_t code = MarshalObject(context, argument.id, slot.value, slot.handle);
+            if (Failed(code)) return code;
+        }
+    }
+    return result::Ok;
+}
+
+result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
+    // A target may answer with another record than the caller can take.
+    for (std::size_t i = 1; i <= signature_.count; ++i) {
+        const RemoteArgument3& argument = signature_.arguments[i - 1];
+        if (argument.form != ArgumentForm::RequestedRecord) continue;
+        auto& record = *static_cast<any_struct_t*>(arguments_[i].value);
+        if (!record.object() || DerivesFrom(record.descriptor(), argument.id)) continue;
+        record.Reset();
+        return result::InvalidResult;
+    }
+    // The caller's places are written when every object is there: a failed call leaves nothing to release.
+    std::array<void*, maximumArguments> objects = {};
+    result_t code = result::Ok;
+    for (std::size_t i = 0; i < signature_.count && Succeeded(code); ++i) {
+        const RemoteArgument3& argument = signature_.arguments[i];
+        if (argument.form != ArgumentForm::OutObject) continue;
+        code = UnmarshalObject(context, arguments_[i + 1].handle, argument.id, &objects[i]);
+    }
+    for (std::size_t i = 0; i < signature_.count; ++i) {
+        if (signature_.arguments[i].form != ArgumentForm::OutObject) continue;
+        void* place = arguments_[i + 1].value;
+        if (Succeeded(code) && place) {
+            std::memcpy(place, &objects[i], sizeof(void*));
+        } else {
+            ReleaseObject(objects[i]);
+        }
+    }
+    return code;
+}
+
+CallAbstraction6::CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, std::byte* memory,
+                                   result_t& result)
+    : signature_(signature), arguments_(arguments), memory_(memory) {
+    arguments_[0].value = &result;
+    std::size_t built = 0;
+    try {
+        for (; built < signature_.count; ++built) {
+            const RemoteArgument3& argument = signature_.arguments[built];
+            ArgumentSlot& slot = arguments_[built + 1];
+            // What the caller wants of a record stands in the request.
+            const bool requested = argument.form == ArgumentForm::RequestedRecord;
+            slot = {nullptr, requested ? 0 : argument.id, {0}, &slot};
+            if (argument.storage->size == 0) continue;
+            std::memset(memory, 0, argument.storage->size);
+            if (argument.storage->construct) argument.storage->construct(memory);
+            slot.value = memory;
+            memory += StorageSize(argument.storage->size);
+        }
+    } catch (...) {
+        Destroy(built);
+        throw;
+    }
+}
+
+CallAbstraction6::~CallAbstraction6() {
+    Destroy(signature_.count);
+}
+
+void CallAbstraction6::Destroy(std::size_t count) {
+    std::byte* memory = memory_;
+    for (std::size_t i = 0; i < count; ++i) {
+        const RemoteArgument3& argument = signature_.arguments[i];
+        ArgumentSlot& slot = arguments_[i + 1];
+        switch (argument.form) {
+            case ArgumentForm::InObject:
+                ReleaseObject(slot.value);
+                break;
+            case ArgumentForm::OutObject:
+                ReleaseObject(*reinterpret_cast<void**>(memory));
+                break;
+            case ArgumentForm::Record:
+            case ArgumentForm::NullableRecord:
+                ReleaseObject(slot.owner);
+                break;
+            default:
+                break;
+        }
+        if (argument.storage->size == 0) continue;
+        if (argument.storage->destroy) argument.storage->destroy(memory);
+        memory += StorageSize(argument.storage->size);
+    }
+}
+
+result_t CallAbstraction6::Demarshal(ArgumentMarshalContext& context) {
+    for (std::size_t i = 1; i <= signature_.count; ++i) {
+        const RemoteArgument3& argument = signature_.arguments[i - 1];
+        ArgumentSlot& slot = arguments_[i];
+        switch (argument.form) {
+            case ArgumentForm::Value:
+                break;
+            case ArgumentForm::InObject: {
+                const result_t code = UnmarshalObject(context, slot.handle, argument.id, &slot.value);
+                if (Failed(code)) return code;
+                if (context.IsNull(i)) ReleaseObject(std::exchange(slot.value, nullptr));
+                break;
+            }
+            case ArgumentForm::OutObject:
+                if (context.IsNull(i)) slot.value = nullptr;
+                break;
+            case ArgumentForm::Record:
+            case ArgumentForm::NullableRecord:
+                if (context.IsNull(i)) {
+                    slot.value = nullptr;
+                    slot.word = 0;
+                }
+                // A target that takes a reference cannot take a missing record.
+                if (!slot.value && argument.form == ArgumentForm::Record) return result::InvalidArgument;
+                break;
+            case ArgumentForm::Text:
+                if (!IsTerminated(slot.value, argument.id)) return result::InvalidArgument;
+                break;
+            case ArgumentForm::RequestedRecord: {
+                auto& record = *static_cast<any_struct_t*>(slot.value);
+                const auto requested = static_cast<std::uint32_t>(slot.word);
+                const result_t code = CreateRecordBySerId(context, requested, argument.id, record);
+                if (Failed(code)) return code;
+                if (context.IsNull(i)) record.Reset();
+                break;
+            }
+        }
+    }
+    return result::Ok;
+}
+
+result_t CallAbstraction6::Marshal(ArgumentMarshalContext& context) {
+    for (std::size_t i = 1; i <= signature_.count; ++i) {
+        const RemoteArgument3& argument = signature_.arguments[i - 1];
+        ArgumentSlot& slot = arguments_[i];
+        if (argument.form != ArgumentForm::OutObject || !slot.value) continue;
+        void* object = nullptr;
+        std::memcpy(&object, slot.value, sizeof(object));
+        const result_t code = MarshalObject(context, argument.id, object, slot.handle);
+        if (Failed(code)) return code;
+    }
+    return result::Ok;
+}
+
+}  // namespace yva::remoting

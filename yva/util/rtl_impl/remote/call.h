@@ -1,0 +1,124 @@
+#pragma once
+
+#include <cstddef>
+
+#include "yva/util/rtl_impl/remote/arguments.h"
+#include "yva/util/rtl_impl/remote/methods.h"
+
+// What both sides of a call do with its arguments, working from the tables of its signature.
+namespace yva::remoting {
+
+struct RemoteCallHeader {
+    // The method's index travels in the low bits of the method id.
+    static constexpr std::uint16_t IndexMask = 0xfff;
+    static constexpr std::uint16_t PriorityAttached = 0x8000;
+    static constexpr std::uint16_t QueryInterface = 1000;
+
+    std::uint32_t iid;
+    std::uint16_t methodId;
+    std::uint16_t staticAttributes;
+
+    std::uint16_t index() const { return methodId & IndexMask; }
+};
+
+// The answer to a query for an interface. The handle stands for a new stub.
+#pragma pack(push, 4)
+struct QueryInterfaceReply {
+    result_t code;
+    std::uint64_t handle;
+};
+#pragma pack(pop)
+static_assert(sizeof(QueryInterfaceReply) == 12);
+
+// The services that move values; the first fields of every proxy and stub.
+struct ArgumentsAbstractionSupplies {
+    intrusive_ptr<IAllocator> allocator;
+    intrusive_ptr<ISerializer> serializer;
+    intrusive_ptr<IObject> thirdService;
+    intrusive_ptr<ITracer> tracer;
+    intrusive_ptr<IMetaInfoProvider> provider;
+    std::uint32_t attributes = 0;
+
+    bool NullsSupported() const { return (attributes & CreationRecord::NullsSupported) != 0; }
+    void Init(const CreationRecord& record);
+};
+
+// What a pass over the arguments of one direction needs besides them.
+struct ArgumentMarshalContext {
+    IObjectMarshaller* marshaller;
+    const ArgumentsAbstractionSupplies& supplies;
+    std::uint32_t nullFlags = 0;  // bit i: argument i was a null pointer
+
+    // Notes for argument i that it was null, or asks whether it was. The result is argument 0.
+    void MarkNull(std::size_t argument) { nullFlags |= 1u << argument; }
+    bool IsNull(std::size_t argument) const { return (nullFlags >> argument & 1) != 0; }
+};
+
+// The word behind the arguments of a message that tells which of them are null; there is none on connections without
+// support for nulls.
+result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
+
+// Bytes that the serializer made; they go back to its allocator.
+class SerializedArguments {
+public:
+    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : supplies_(supplies) {}
+    ~SerializedArguments() {
+        if (data_) supplies_.allocator->Free(data_);
+    }
+    SerializedArguments(const SerializedArguments&) = delete;
+    SerializedArguments& operator=(const SerializedArguments&) = delete;
+
+    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
+        return supplies_.serializer->Serialize(arguments, list, supplies_.allocator.get(), &data_, &size_);
+    }
+    std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
+    // Hands the block over, as a vector that frees it.
+    vector_t<std::uint8_t> Detach();
+
+private:
+    const ArgumentsAbstractionSupplies& supplies_;
+    std::uint8_t* data_ = nullptr;
+    std::uint32_t size_ = 0;
+};
+
+// Fills the slots from what remains in the reader, and moves it behind what was consumed.
+result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
+                       const TypeDescriptor* list, SequentialRopeStreamReader& reader);
+
+// The arguments of a call where it is made: the slots lead to the caller's own variables.
+class ArgumentsAbstraction6 {
+public:
+    ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, result_t& result);
+    ~ArgumentsAbstraction6();
+
+    // Before the request is written: objects become handles, and what is null is noted.
+    result_t Marshal(ArgumentMarshalContext& context);
+    // After the reply was read: handles become objects in the caller's places.
+    result_t Demarshal(ArgumentMarshalContext& context);
+
+private:
+    const Signature& signature_;
+    ArgumentSlot* arguments_;
+};
+
+// The arguments of a call where it is served: the slots lead to values of its own.
+class CallAbstraction6 {
+public:
+    // The memory holds signature.storageSize bytes.
+    CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, std::byte* memory, result_t& result);
+    ~CallAbstraction6();
+
+    // After the request was read: handles become objects, and what cannot be given to the target is refused.
+    result_t Demarshal(ArgumentMarshalContext& context);
+    // After the target has returned: the objects that it gave become handles.
+    result_t Marshal(ArgumentMarshalContext& context);
+
+private:
+    void Destroy(std::size_t count);
+
+    const Signature& signature_;
+    ArgumentSlot* arguments_;
+    std::byte* memory_;
+};
+
+}  // namespace yva::remoting

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <span>
+
+#include "yva/util/rtl_impl/remote/arguments.h"
+
+// The description of an interface for calls from elsewhere: one constant row per method.
+namespace yva::remoting {
+
+// What stands between a request and the target.
+enum class Controller : std::uint8_t {
+    None,
+    Impersonate,  // the method runs under the caller's identity
+    Subscribe,    // its argument is held until it is unsubscribed or the host lets the stub go
+    Unsubscribe,
+};
+
+struct MethodRow {
+    const Signature* signature;
+    result_t (*call)(IObject* target, ArgumentSlot* arguments);
+    Controller controller = Controller::None;
+    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel
+};
+
+// All that the module knows of an interface. Objects are built in memory of the size that stands here.
+struct ProxyStubTableRow {
+    // Both build in the memory they are given, and cannot fail.
+    using ProxyCreator = void* (*)(void* memory, const CreationRecord& record, std::uint64_t handle);
+    using StubCreator = void* (*)(void* memory, const ProxyStubTableRow& row, const CreationRecord& record,
+                                  IObject* target);
+
+    std::uint32_t iid;
+    std::uint16_t proxySize;
+    std::uint16_t stubSize;
+    ProxyCreator createProxy;
+    StubCreator createStub;
+    std::span<const MethodRow> methods;
+};
+
+template <class Interface, class... P>
+struct MethodType {
+    template <Direction... directions>
+    static constexpr const Signature* signature = &signatureOf<Parameter<P, directions>...>;
+
+    template <auto method>
+    static result_t Call(IObject* target, ArgumentSlot* arguments) {
+        return [&]<std::size_t... index>(std::index_sequence<index...>) {
+            return (static_cast<Interface*>(target)->*method)(Transfer<P>::Take(arguments[index])...);
+        }
+        (std::index_sequence_for<P...>());
+    }
+};
+
+template <class Interface, class... P>
+MethodType<Interface, P...> TypeOf(result_t (Interface::*)(P...));
+template <class Interface, class... P>
+MethodType<Interface, P...> TypeOf(result_t (Interface::*)(P...) const);
+
+// The row of an interface's method, given the directions of its parameters.
+template <auto method, Direction... directions>
+constexpr MethodRow Method(Controller controller = Controller::None, std::uint16_t staticAttributes = 0) {
+    using Type = decltype(TypeOf(method));
+    return {Type::template signature<directions...>, &Type::template Call<method>, controller, staticAttributes};
+}
+
+}  // namespace yva::remoting

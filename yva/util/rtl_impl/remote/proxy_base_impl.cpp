@@ -1,0 +1,198 @@
+#include "yva/util/rtl_impl/remote/proxy_base_impl.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "yva/util/rtl_impl/remote/priority.h"
+#include "yva/util/rtl_impl/remote/trace.h"
+
+namespace yva::remoting {
+namespace {
+
+using rope_v1::Node;
+
+// Failures of the connection itself reach the caller as they are.
+result_t SendFailure(result_t code) {
+    return FacilityOf(code) == result::RemotingFacility ? code : result::CallFailed;
+}
+
+}  // namespace
+
+void ProxyBase6::Init(const CreationRecord& record, std::uint64_t handle) {
+    ArgumentsAbstractionSupplies::Init(record);
+    connection_ = intrusive_ptr(record.connection);
+    marshaller_ = intrusive_ptr(record.marshaller);
+    handle_ = handle;
+}
+
+std::uint32_t ProxyBase6::ReleaseReference(IObject* proxy, IObjectMarshaller::DestroyProxy destroy) {
+    const std::uint32_t left = --references_;
+    if (left != 0) return left;
+    if (marshaller_ && marshaller_->OfferFinalRelease(handle_, destroy) != 0) return 1;
+    destroy(proxy);
+    return 0;
+}
+
+result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
+                                      ArgumentSlot* arguments) const noexcept {
+    const MethodRow& method = interface.methods[index];
+    const RemoteCallHeader header{interface.iid, index, method.staticAttributes};
+    try {
+        result_t answer = result::Ok;
+        const result_t code = Exchange(header, method, arguments, answer);
+        return Failed(code) ? code : answer;
+    } catch (...) {
+        return CurrentExceptionToResultCode();
+    }
+}
+
+result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* slots,
+                              result_t& answer) const {
+    const auto trace = [&](const auto&... parts) {
+        Trace(tracer.get(), 800, [&](TraceStream& line) {
+            ((line << "YVA remoting, SyncMethodProxy5: ") << ... << parts) << CallNotation{header, handle_};
+        });
+    };
+    if (!connection_) return result::CallFailed;
+
+    ArgumentsAbstraction6 arguments(*method.signature, slots, answer);
+    ArgumentMarshalContext request{marshaller_.get(), *this};
+    if (const result_t code = arguments.Marshal(request); Failed(code)) {
+        trace("Cannot marshal input arguments. errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+    SerializedArguments data(*this);
+    if (const result_t code = data.Write(slots, method.signature->sentRequest); Failed(code)) {
+        trace("Serialization of input arguments failed, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+
+    // The request is linked together from where its parts lie.
+    Node parts[3];
+    parts[0] = Node::Leaf(data.bytes().data(), data.bytes().size());
+    if (NullsSupported()) parts[1] = Node::Leaf(&request.nullFlags, sizeof(request.nullFlags));
+    std::uint16_t methodId = header.index();
+    CallPriority priority;
+    if (priority.Capture(header.staticAttributes & CallPriority::AllParts) != 0) {
+        trace("priority will be set for call");
+        parts[2] = Node::Leaf(&priority, sizeof(priority));
+        methodId |= RemoteCallHeader::PriorityAttached;
+    }
+    rope_v1::Writer reply;
+    if (const result_t code = DoSendReceiveWithRopes(methodId, Node::Composite(parts), reply); Failed(code)) {
+        trace("SendReceive failed, errCode = ", ResultNotation{code});
+        return SendFailure(code);
+    }
+
+    SequentialRopeStreamReader reader;
+    if (const result_t code = reader.Assign(reply.root()); Failed(code)) {
+        TraceFailedCheck(tracer.get(), "reader.Assign(in, stream_ids::RequestData)", code,
+                         "YVA remoting, SyncMethodProxy5: cannot process reply");
+        return code;
+    }
+    if (reader.total() == 0) {
+        trace("Illegal reply size = ", 0u);
+        return result::ReplyFailed;
+    }
+    ArgumentMarshalContext received{marshaller_.get(), *this};
+    if (const result_t code = ReadNullFlags(reader, received); Failed(code)) {
+        trace("Cannot append a collection of null flags to the serialized arguments. errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+    if (const result_t code = ReadArguments(*this, slots, method.signature->sentReply, reader); Failed(code)) {
+        trace("Failed to deserialize output arguments, errCode = ", ResultNotation{code});
+        return result::ReplyFailed;
+    }
+    if (reader.remaining() != 0) {
+        trace("Deserialization of output arguments consumed ", reader.total() - reader.remaining(),
+              " bytes, while reply size is ", reader.total(), " bytes");
+        return result::ReplyFailed;
+    }
+    if (const result_t code = arguments.Demarshal(received); Failed(code)) {
+        trace("Failed to demarshal output arguments, errCode = ", ResultNotation{code});
+        return result::ReplyFailed;
+    }
+    return result::Ok;
+}
+
+result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& request, rope_v1::Writer& reply) const {
+    intrusive_ptr<IRopeChannel> channel;
+    if (Succeeded(connection_->QueryInterface(IRopeChannel::iid, channel.Receive())) && channel) {
+        return channel->SendReceive(handle_, methodId, &request, &reply);
+    }
+    vector_t<std::uint8_t> sent;
+    if (const result_t code = ReadStreamToVector(request, sent); Failed(code)) {
+        TraceFailedCheck(tracer.get(), "ReadStreamToVector(out, remoting::stream_ids::RequestData, outData)", code,
+                         "YVA remoting, DoSendReceiveWithRopes: cannot place data in out packet");
+        return code;
+    }
+    vector_t<std::uint8_t> received;
+    if (const result_t code = connection_->SendReceive(handle_, methodId, sent.size(), sent.data(), &received);
+        Failed(code)) {
+        return code;
+    }
+    const result_t code = reply.AppendMove(received);
+    if (Failed(code)) {
+        TraceFailedCheck(tracer.get(), "in.AddNodeWithData(std::move(inData), remoting::stream_ids::RequestData)", code,
+                         "YVA remoting, DoSendReceiveWithRopes: cannot unwrap reply");
+    }
+    return code;
+}
+
+result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const noexcept try {
+    // What belongs to one side of a connection is never asked of the other.
+    static constexpr std::uint32_t local[] = {0x1ebc8213,   0x2f49a170, 0x3d9008f7,
+                                              ITracer::iid, 0x7b28a942, IAllocator::iid};
+    if (!out) return result::InvalidArgument;
+    *out = nullptr;
+    if (std::ranges::find(local, iid) != std::end(local)) return result::NotSupported;
+    if (!connection_) return result::CallFailed;
+
+    const auto trace = [&](const auto& what, const auto&... more) {
+        Trace(tracer.get(), 800, [&](TraceStream& line) {
+            line << "YVA remoting, InternalQueryInterface: ";
+            what(line);
+            line << ", handle = " << HandleNotation{handle_} << ", queried interface = " << iid;
+            ((line << more), ...);
+        });
+    };
+    const auto failure = [](const char* text, result_t code) {
+        return [=](TraceStream& line) { line << text << ", errCode = " << ResultNotation{code}; };
+    };
+
+    rope_v1::Writer reply;
+    const result_t sent =
+        DoSendReceiveWithRopes(RemoteCallHeader::QueryInterface, Node::Leaf(&iid, sizeof(iid)), reply);
+    if (Failed(sent)) {
+        trace(failure("Cannot send a request to remote party", sent));
+        return SendFailure(sent);
+    }
+    SequentialRopeStreamReader reader;
+    if (const result_t code = reader.Assign(reply.root()); Failed(code)) {
+        TraceFailedCheck(tracer.get(), "reader.Assign(in, stream_ids::RequestData)", code,
+                         "YVA remoting, InternalQueryInterface: cannot process reply");
+        return code;
+    }
+    if (reader.total() < sizeof(QueryInterfaceReply)) {
+        trace([&](TraceStream& line) {
+            line << "QueryInterface reply is too short: " << reader.total() << " of " << sizeof(QueryInterfaceReply)
+                 << " expected bytes.";
+        });
+        return result::ReplyFailed;
+    }
+    QueryInterfaceReply facet;
+    reader.Read(&facet, sizeof(facet));
+    if (Failed(facet.code)) {
+        if (facet.code != result::NotFound) trace(failure("QueryInterface failed on remote side", facet.code));
+        return facet.code;
+    }
+    if (const result_t code = marshaller_->CreateProxy(facet.handle, iid, out); Failed(code)) {
+        trace(failure("Cannot create a proxy for a queried interface", code), ", facet handle = ", facet.handle);
+        return result::ReplyFailed;
+    }
+    return result::Ok;
+} catch (...) {
+    return CurrentExceptionToResultCode();
+}
+
+}  // namespace yva::remoting

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <atomic>
+
+#include "yva/rtl/module.h"
+#include "yva/util/rtl_impl/remote/call.h"
+
+// The calling side: objects that turn the calls on an interface into requests on a connection.
+namespace yva::remoting {
+
+// Everything that proxies have in common, whatever their interface.
+class ProxyBase6 : private ObjectModuleAutoLock, protected ArgumentsAbstractionSupplies {
+public:
+    void Init(const CreationRecord& record, std::uint64_t handle);
+
+protected:
+    // Makes the call of a method: the slots of its arguments are bound, the first one is left for the result.
+    result_t SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
+                              ArgumentSlot* arguments) const noexcept;
+
+    result_t InternalQueryInterface(std::uint32_t iid, void** out) const noexcept;
+
+    std::uint32_t AddReference() { return ++references_; }
+    std::uint32_t ReleaseReference(IObject* proxy, IObjectMarshaller::DestroyProxy destroy);
+
+private:
+    result_t Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* arguments,
+                      result_t& answer) const;
+    result_t DoSendReceiveWithRopes(std::uint16_t methodId, const rope_v1::Node& request, rope_v1::Writer& reply) const;
+
+    intrusive_ptr<IConnection> connection_;
+    intrusive_ptr<IObjectMarshaller> marshaller_;
+    std::uint64_t handle_ = 0;
+    std::atomic<std::uint32_t> references_ = 1;
+};
+
+// The proxy of an interface, but for its methods: those are one line each.
+template <class Interface>
+class ProxyObject3 : public Interface, public ProxyBase6 {
+public:
+    std::uint32_t AddRef() final { return AddReference(); }
+    std::uint32_t Release() final {
+        return ReleaseReference(this, [](IObject* object) {
+            auto* proxy = static_cast<ProxyObject3*>(object);
+            const abi_v1_allocator memory(proxy->allocator.get());
+            proxy->ProxyObject3::~ProxyObject3();
+            memory.Free(proxy);
+        });
+    }
+    result_t QueryInterface(std::uint32_t iid, void** out) final { return InternalQueryInterface(iid, out); }
+
+protected:
+    template <class... P>
+    result_t Call(std::uint16_t index, const P&... arguments) const {
+        ArgumentSlot slots[1 + sizeof...(P)];
+        ArgumentSlot* slot = slots;
+        (Transfer<P>::Bind(*++slot, arguments), ...);
+        return SyncMethodProxy5(Interface::remoting, index, slots);
+    }
+};
+
+}  // namespace yva::remoting

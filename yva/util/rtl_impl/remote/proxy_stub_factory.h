@@ -1,0 +1,152 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "yva/rtl/module.h"
+#include "yva/util/rtl_impl/remote/proxy_base_impl.h"
+#include "yva/util/rtl_impl/remote/stub_base_impl.h"
+
+// The factories that make proxies and stubs for a host, from the table of a component's interfaces.
+namespace yva::remoting {
+
+// The row of an interface, made of its proxy class and its methods.
+template <class Interface, class Proxy>
+constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods) {
+    const auto createProxy = [](void* memory, const CreationRecord& record, std::uint64_t handle) -> void* {
+        auto* proxy = new (memory) Proxy;
+        proxy->Init(record, handle);
+        return static_cast<Interface*>(proxy);
+    };
+    const bool subscription = std::ranges::count(methods, Controller::Subscribe, &MethodRow::controller) != 0;
+    return {.iid = Interface::iid,
+            .proxySize = sizeof(Proxy),
+            .stubSize =
+                static_cast<std::uint16_t>(subscription ? sizeof(EventSubscriberStubController) : sizeof(StubObject3)),
+            .createProxy = createProxy,
+            .createStub = subscription ? CreateStub<EventSubscriberStubController> : CreateStub<StubObject3>,
+            .methods = methods};
+}
+
+using ProxyStubTable = std::span<const ProxyStubTableRow* const>;
+
+// The key is an interface id; for a factory that works by row, the row's index.
+struct IProxyStubFactory : IObject {
+    static constexpr std::uint32_t iid = 0x0cb0db9c;
+    virtual result_t CreateProxy(std::uint32_t key, const CreationContext* context, std::uint64_t handle,
+                                 void** out) = 0;
+    virtual result_t CreateStub(std::uint32_t key, const CreationContext* context, IObject* target, void** out) = 0;
+};
+
+struct FactoryEntry {
+    intrusive_ptr<IProxyStubFactory> factory;
+    std::uint32_t index = 0;
+    std::uint32_t iid = 0;
+};
+static_assert(sizeof(FactoryEntry) == 16);
+
+struct IProxyStubFactoryExplorer : IObject {
+    static constexpr std::uint32_t iid = 0x1058c6cd;
+    virtual result_t GetEntries(vector_t<FactoryEntry>* entries) = 0;
+};
+
+// Makes proxies and stubs with the services of the factory itself.
+struct IPSFactory : IObject {
+    static constexpr std::uint32_t iid = 0x9c6d308a;
+    virtual result_t CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle, void** out) = 0;
+    virtual result_t CreateStub(std::uint32_t iid, IObject* target, void** out) = 0;
+};
+
+struct IPSFactoryRegistry : IObject {
+    static constexpr std::uint32_t iid = 0xa96f285b;
+    virtual result_t Unsupported1() = 0;
+    virtual result_t Unsupported2() = 0;
+    virtual result_t GetFactoryForInterface(std::uint32_t iid, IPSFactory** out) = 0;
+    virtual result_t EnumerateInterfaces(vector_t<std::uint32_t>* iids) = 0;
+};
+struct IPSFactoryRegistry2 : IPSFactoryRegistry {
+    using Base = IPSFactoryRegistry;
+    static constexpr std::uint32_t iid = 0x75d05098;
+};
+
+// What every factory takes from the locator, and how it makes an object from a row.
+class FactoryServices {
+public:
+    explicit FactoryServices(IServiceLocator* locator)
+        : allocator_(RequireService<IAllocator>(locator)),
+          tracer_(RequireService<ITracer>(locator)),
+          locator_(locator) {}
+
+    IAllocator* allocator() const { return allocator_.get(); }
+
+protected:
+    IServiceLocator* locator() const { return locator_.get(); }
+
+    result_t CreateProxyHere(const ProxyStubTableRow& row, IConnection* connection, std::uint64_t handle,
+                             void** out) const;
+    result_t CreateStubHere(const ProxyStubTableRow& row, IObject* target, void** out) const;
+
+private:
+    struct Record;
+
+    intrusive_ptr<IAllocator> allocator_;
+    intrusive_ptr<ITracer> tracer_;
+    intrusive_ptr<IServiceLocator> locator_;
+};
+
+// A component's factory, as its class id yields it.
+class ProxyStubStaticFactoryImpl : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactoryRegistry2>,
+                                   public FactoryServices {
+public:
+    using Table = ProxyStubTable;
+
+    ProxyStubStaticFactoryImpl(IServiceLocator* locator, const Table& rows) : FactoryServices(locator), rows_(rows) {}
+
+    result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
+    result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
+    result_t GetEntries(vector_t<FactoryEntry>* entries) override;
+    result_t Unsupported1() override { return result::NotSupported; }
+    result_t Unsupported2() override { return result::NotSupported; }
+    result_t GetFactoryForInterface(std::uint32_t iid, IPSFactory** out) override;
+    result_t EnumerateInterfaces(vector_t<std::uint32_t>* iids) override;
+
+private:
+    Table rows_;
+};
+
+// The factory of one interface.
+class PSFactoryImplTemplate : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
+                              public FactoryServices {
+public:
+    PSFactoryImplTemplate(IServiceLocator* locator, const ProxyStubTableRow* const& row)
+        : FactoryServices(locator), row_(row) {}
+
+    result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
+    result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
+    result_t GetEntries(vector_t<FactoryEntry>* entries) override;
+    result_t CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle, void** out) override;
+    result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
+
+private:
+    const ProxyStubTableRow* const& row_;  // where it stands in the component's table
+};
+
+// Creates by row, for a host that has listed the entries: there is nothing to search.
+class ProxyStubFastFactory : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
+                             public FactoryServices {
+public:
+    ProxyStubFastFactory(IServiceLocator* locator, const ProxyStubTable& rows)
+        : FactoryServices(locator), rows_(rows) {}
+
+    result_t CreateProxy(std::uint32_t index, const CreationContext* context, std::uint64_t handle,
+                         void** out) override;
+    result_t CreateStub(std::uint32_t index, const CreationContext* context, IObject* target, void** out) override;
+    result_t GetEntries(vector_t<FactoryEntry>* entries) override;
+    result_t CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle, void** out) override;
+    result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
+
+private:
+    ProxyStubTable rows_;
+};
+
+}  // namespace yva::remoting

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "yva/rtl/result.h"
+#include "yva/rtl/vector.h"
+
+// Requests and replies travel as ropes: byte ranges linked together without being copied, each tagged with a stream.
+// The layouts of nodes and writers are shared with the host's connections.
+namespace yva::rope_v1 {
+
+struct IChunkVisitor {
+    virtual void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) = 0;
+
+protected:
+    ~IChunkVisitor() = default;
+};
+
+struct Node {
+    using VisitFunction = void (*)(IChunkVisitor* visitor, const Node* node, const std::uint32_t* streamWord);
+
+    // Data of this stream is what the module writes and reads.
+    static constexpr std::uint32_t RequestData = 1;
+    // Added to a stream: as many bytes as the node holds are to be dropped from the data that follows.
+    static constexpr std::uint32_t SkipMark = 0x80000000;
+
+    const void* begin = nullptr;
+    const void* end = nullptr;
+    VisitFunction visit;
+    std::uint64_t context = 0;
+    std::uint32_t streamWord = 0;
+    std::uint32_t padding = 0;
+
+    Node();  // contributes nothing
+    static Node Leaf(const void* data, std::size_t size, std::uint32_t streamWord = RequestData);
+    static Node Composite(std::span<const Node> children);
+
+    void Accept(IChunkVisitor& visitor) const { visit(&visitor, this, &streamWord); }
+};
+static_assert(sizeof(Node) == 40);
+
+// A rope that owns its data. It reports exhausted memory as a result and then keeps what it had.
+class Writer {
+public:
+    Writer() = default;
+    Writer(const Writer&) = delete;
+    Writer& operator=(const Writer&) = delete;
+
+    const Node& root() const { return root_; }
+
+    // Room for so many bytes at the end of the rope, to be filled by the caller; null when there is no memory.
+    std::uint8_t* Append(std::size_t size);
+    result_t AppendCopy(std::span<const std::uint8_t> data);
+    // Takes the block over; the vector is left empty, with its allocator.
+    result_t AppendMove(vector_t<std::uint8_t>& data);
+
+private:
+    result_t AddLeaf(vector_t<std::uint8_t>&& buffer);
+
+    Node root_;
+    vector_t<Node> nodes_;
+    vector_t<vector_t<std::uint8_t>> buffers_;
+};
+static_assert(sizeof(Writer) == 104);
+
+}  // namespace yva::rope_v1
+
+namespace yva::remoting {
+
+// Reads the data of a rope as one sequence, in place.
+class SequentialRopeStreamReader {
+public:
+    SequentialRopeStreamReader() = default;
+    SequentialRopeStreamReader(const SequentialRopeStreamReader&) = delete;
+    SequentialRopeStreamReader& operator=(const SequentialRopeStreamReader&) = delete;
+
+    // Gathers the data of the rope; called once, on a new reader. OutOfMemory when it lies in too many pieces.
+    result_t Assign(const rope_v1::Node& rope);
+
+    std::uint64_t total() const { return total_; }
+    std::uint64_t remaining() const { return remaining_; }
+
+    std::size_t Read(void* destination, std::size_t size);
+    result_t Seek(std::uint64_t position);
+    // Reads the last word of the stream and cuts it off.
+    result_t ReadTrailingWord(std::uint32_t& word);
+    // What remains, in one piece: in place where it lies in the last chunk, else copied into the buffer.
+    result_t ReadRest(vector_t<std::uint8_t>& buffer, std::span<const std::uint8_t>& rest);
+
+private:
+    using Chunk = std::span<const std::uint8_t>;
+
+    void Cut(std::uint64_t size);
+
+    // Most messages are one or two chunks: those need no memory of their own.
+    std::array<Chunk, 4> few_;
+    vector_t<Chunk> many_;
+    std::span<Chunk> chunks_;
+    std::size_t chunk_ = 0;
+    std::size_t offset_ = 0;
+    std::uint64_t remaining_ = 0;
+    std::uint64_t total_ = 0;
+};
+
+// The data of a rope in one vector.
+result_t ReadStreamToVector(const rope_v1::Node& rope, vector_t<std::uint8_t>& data);
+
+}  // namespace yva::remoting

@@ -1,0 +1,307 @@
+#include "yva/util/rtl_impl/remote/stub_base_impl.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "yva/util/rtl_impl/remote/priority.h"
+#include "yva/util/rtl_impl/remote/trace.h"
+
+namespace yva::remoting {
+
+using rope_v1::Node;
+
+StubObject3::StubObject3(const ProxyStubTableRow& interface, const CreationRecord& record, IObject* target)
+    : interface_(interface), target_(target) {
+    Init(record);
+}
+
+std::uint32_t StubObject3::Release() {
+    const std::uint32_t left = --references_;
+    if (left == 0) {
+        const abi_v1_allocator memory(allocator.get());
+        void* block = dynamic_cast<void*>(this);
+        this->~StubObject3();
+        memory.Free(block);
+    }
+    return left;
+}
+
+result_t StubObject3::QueryInterface(std::uint32_t iid, void** out) {
+    *out = iid == IObject::iid || iid == IObjectStub2::iid ? static_cast<IObjectStub2*>(this)
+           : iid == IObjectStub3::iid                      ? static_cast<void*>(static_cast<IObjectStub3*>(this))
+                                                           : nullptr;
+    if (!*out) return result::InterfaceNotSupported;
+    ++references_;
+    return result::Ok;
+}
+
+result_t StubObject3::Invoke(std::uint16_t methodId, const std::uint8_t* data, std::uint32_t size,
+                             vector_t<std::uint8_t>* reply, IObject* context) {
+    // The second leaf is for the host's own use.
+    static constexpr std::uint32_t hostStream = 999;
+    const Node leaves[] = {Node::Leaf(data, size), Node::Leaf(data, size, hostStream)};
+    const Node request = Node::Composite(leaves);
+    rope_v1::Writer written;
+    const result_t code = Dispatch(methodId, &request, &written, context);
+    return Failed(code) ? code : ReadStreamToVector(written.root(), *reply);
+}
+
+result_t StubObject3::Dispatch(std::uint16_t methodId, const Node* request, rope_v1::Writer* reply, IObject* context) {
+    RemoteCallHeader header{interface_.iid, methodId, 0};
+    try {
+        if (header.index() == RemoteCallHeader::QueryInterface) {
+            return InvokeSpecialMethod4(header, *request, *reply, context);
+        }
+        if (header.index() >= interface_.methods.size()) return result::MethodNotFound;
+        const MethodRow& method = interface_.methods[header.index()];
+        header.staticAttributes = method.staticAttributes;
+        return InvokeAbstractedMethod6(header, method, *request, *reply, context);
+    } catch (...) {
+        return CurrentExceptionToResultCode();
+    }
+}
+
+result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, const MethodRow& method,
+                                              const Node& request, rope_v1::Writer& reply, IObject* context) {
+    const auto trace = [&](std::uint32_t level, const RemoteCallHeader& shown, const auto&... parts) {
+        Trace(tracer.get(), level, [&](TraceStream& line) {
+            ((line << "YVA remoting, InvokeAbstractedMethod6: ") << ... << parts) << CallNotation{shown};
+        });
+    };
+    const RemoteCallHeader indexed{header.iid, header.index(), header.staticAttributes};
+
+    intrusive_ptr<IObjectMarshaller> marshaller;
+    if (!context || Failed(context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive()))) {
+        return result::CallFailed;
+    }
+    SequentialRopeStreamReader reader;
+    if (const result_t code = reader.Assign(request); Failed(code)) {
+        TraceFailedCheck(tracer.get(), "reader.Assign(in, stream_ids::RequestData)", code,
+                         "YVA remoting, InvokeAbstractedMethod6: cannot process incoming packet");
+        return code;
+    }
+
+    std::optional<CallPriority> priority;
+    if ((header.methodId & RemoteCallHeader::PriorityAttached) != 0) {
+        std::uint32_t word = 0;
+        if (const result_t code = reader.ReadTrailingWord(word); Failed(code)) {
+            TraceFailedCheck(tracer.get(), "priority.DeserializeFromRope(reader)", code,
+                             "YVA remoting, InvokeAbstractedMethod6: cannot deserialize priority");
+            return code;
+        }
+        std::memcpy(priority.emplace().codes, &word, sizeof(word));
+        trace(800, header, "priority flag detected in method.");
+    }
+    const ScopedCallPriority scope(priority ? &*priority : nullptr, header.staticAttributes);
+
+    ArgumentMarshalContext received{marshaller.get(), *this};
+    if (const result_t code = ReadNullFlags(reader, received); Failed(code)) {
+        trace(300, indexed, "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+
+    // The arguments live on the stack, built from the signature's table.
+    const Signature& signature = *method.signature;
+    result_t answer = result::Ok;
+    ArgumentSlot slots[1 + maximumArguments];
+    CallAbstraction6 arguments(signature, slots, static_cast<std::byte*>(__builtin_alloca(signature.storageSize)),
+                               answer);
+    if (const result_t code = ReadArguments(*this, slots, signature.servedRequest, reader); Failed(code)) {
+        trace(800, indexed, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+    if (reader.remaining() != 0) {
+        trace(800, header, "Deserialization of input arguments consumed ", reader.total() - reader.remaining(),
+              " bytes, while data size is ", reader.total(), " bytes");
+        return result::ReplyFailed;
+    }
+    if (const result_t code = arguments.Demarshal(received); Failed(code)) {
+        trace(800, indexed, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+
+    try {
+        answer = CallTarget(method, slots + 1, context);
+    } catch (...) {
+        trace(800, indexed, "Invoked method has thrown an exception");
+        return result::CallFailed;
+    }
+
+    ArgumentMarshalContext returned{marshaller.get(), *this};
+    if (const result_t code = arguments.Marshal(returned); Failed(code)) {
+        trace(800, indexed, "Failed to marshal output arguments, errCode = ", ResultNotation{code});
+        return result::ReplyFailed;
+    }
+    SerializedArguments data(*this);
+    result_t code = data.Write(slots, signature.servedReply);
+    if (Succeeded(code)) code = reply.AppendCopy(data.bytes());
+    if (Failed(code)) {
+        trace(800, indexed, "Failed to serialize output arguments, errCode = ", ResultNotation{code});
+        return result::ReplyFailed;
+    }
+    if (NullsSupported()) {
+        const auto* flags = reinterpret_cast<const std::uint8_t*>(&returned.nullFlags);
+        code = reply.AppendCopy({flags, sizeof(returned.nullFlags)});
+        if (Failed(code)) {
+            trace(800, indexed,
+                  "Failed to append a collection of null flags to the serialized out-arguments, errCode = ",
+                  ResultNotation{code});
+            return result::ReplyFailed;
+        }
+    }
+    return result::Ok;
+}
+
+result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
+    if (method.controller != Controller::Impersonate) return method.call(target(), arguments);
+
+    // A context without an identity to offer runs the method as it is.
+    intrusive_ptr<IImpersonation> impersonation;
+    context->QueryInterface(IImpersonation::iid, impersonation.Receive());
+    if (!impersonation) return method.call(target(), arguments);
+    if (const result_t code = impersonation->Begin(); Failed(code)) return code;
+    struct End {
+        IImpersonation& impersonation;
+        ~End() { impersonation.End(); }
+    } const end{*impersonation};
+    return method.call(target(), arguments);
+}
+
+result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const Node& request, rope_v1::Writer& reply,
+                                           IObject* context) {
+    const auto trace = [&](const auto&... parts) {
+        Trace(tracer.get(), 800, [&](TraceStream& line) {
+            ((line << "YVA remoting, InvokeSpecialMethod4: ") << ... << parts)
+                << ". methodId = " << header.methodId << ", interface = " << header.iid;
+        });
+    };
+    if (!context) return result::InvalidArgument;
+    if (header.methodId != RemoteCallHeader::QueryInterface) {
+        trace("Unknown method id");
+        return result::MethodNotFound;
+    }
+    // Whatever happens, the reply says that the query failed until it has succeeded.
+    std::uint8_t* answer = reply.Append(sizeof(QueryInterfaceReply));
+    if (!answer) return result::OutOfMemory;
+    const auto respond = [&](QueryInterfaceReply facet) { std::memcpy(answer, &facet, sizeof(facet)); };
+    respond({result::CallFailed, 0});
+
+    SequentialRopeStreamReader reader;
+    if (const result_t code = reader.Assign(request); Failed(code)) return code;
+    std::uint32_t iid = 0;
+    if (reader.Read(&iid, sizeof(iid)) != sizeof(iid)) {
+        trace("invalid size of request data = ", reader.total());
+        return result::CallFailed;
+    }
+    intrusive_ptr<IObjectMarshaller> marshaller;
+    if (const result_t code = context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive()); Failed(code)) {
+        return code;
+    }
+    intrusive_ptr<IObject> required;
+    if (const result_t code = context->QueryInterface(queryContextId, required.Receive()); Failed(code)) return code;
+
+    intrusive_ptr<IObject> facet;
+    if (const result_t code = target_->QueryInterface(iid, facet.Receive()); Failed(code)) {
+        trace("QueryInterface(", iid, ") failed with errCode = ", ResultNotation{code});
+        return code;
+    }
+    std::uint64_t handle = 0;
+    const result_t code = marshaller->CreateStubHandle(iid, facet.get(), &handle);
+    if (Failed(code)) {
+        trace("Cannot create stub handle for the requested interface ", iid, ", errCode = ", ResultNotation{code});
+        return code;
+    }
+    respond({code, handle});
+    return result::Ok;
+}
+
+result_t EventSubscriberStubController::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
+    switch (method.controller) {
+        case Controller::Subscribe:
+            return Subscribe(method, arguments);
+        case Controller::Unsubscribe:
+            return Unsubscribe(method, arguments);
+        default:
+            return StubObject3::CallTarget(method, arguments, context);
+    }
+}
+
+result_t EventSubscriberStubController::Subscribe(const MethodRow& method, ArgumentSlot* arguments) {
+    // Entries leave the list for this one, so that subscribers are released outside the lock.
+    std::list<Subscription> gone;
+    std::list<Subscription> added;
+    added.push_back({intrusive_ptr(static_cast<IObject*>(arguments[0].value))});
+    const auto own = added.begin();
+    {
+        const std::lock_guard lock(mutex_);
+        held_.splice(held_.end(), added);
+    }
+    const auto remove = [&] {
+        const std::lock_guard lock(mutex_);
+        gone.splice(gone.end(), held_, own);
+    };
+    result_t code;
+    try {
+        code = method.call(target(), arguments);
+    } catch (...) {
+        remove();
+        throw;
+    }
+    if (Succeeded(code)) {
+        const std::lock_guard lock(mutex_);
+        if (own->state == State::Pending) {
+            own->state = State::Accepted;
+            return code;
+        }
+    }
+    remove();
+    // The host let everything go while the target was subscribing.
+    if (Succeeded(code) && own->state == State::Released) UnsubscribeAtTarget(own->subscriber.get());
+    return code;
+}
+
+result_t EventSubscriberStubController::Unsubscribe(const MethodRow& method, ArgumentSlot* arguments) {
+    const result_t code = method.call(target(), arguments);
+    std::list<Subscription> gone;
+    const std::lock_guard lock(mutex_);
+    const auto find = [&](auto... states) {
+        return std::ranges::find_if(held_, [&](const Subscription& entry) {
+            return entry.subscriber.get() == arguments[0].value && ((entry.state == states) || ...);
+        });
+    };
+    if (const auto accepted = find(State::Accepted); accepted != held_.end()) {
+        gone.splice(gone.end(), held_, accepted);
+    } else if (const auto pending = find(State::Pending, State::Released); pending != held_.end()) {
+        pending->state = State::Unsubscribed;
+    }
+    return code;
+}
+
+void EventSubscriberStubController::UnsubscribeAtTarget(IObject* subscriber) {
+    if (!subscriber) return;
+    const auto method = std::ranges::find(interface().methods, Controller::Unsubscribe, &MethodRow::controller);
+    ArgumentSlot argument;
+    argument.value = subscriber;
+    ResultOf([&] { method->call(target(), &argument); });
+}
+
+result_t EventSubscriberStubController::ReleaseHeldObjects() {
+    std::list<Subscription> taken;
+    {
+        const std::lock_guard lock(mutex_);
+        for (auto entry = held_.begin(); entry != held_.end();) {
+            const auto next = std::next(entry);
+            if (entry->state == State::Accepted) {
+                taken.splice(taken.end(), held_, entry);
+            } else if (entry->state == State::Pending) {
+                entry->state = State::Released;
+            }
+            entry = next;
+        }
+    }
+    for (const Subscription& entry : taken) UnsubscribeAtTarget(entry.subscriber.get());
+    return result::Ok;
+}
+
+}  // namespace yva::remoting

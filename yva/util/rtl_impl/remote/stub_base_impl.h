@@ -1,0 +1,94 @@
+#pragma once
+
+#include <atomic>
+#include <list>
+#include <mutex>
+
+#include "yva/rtl/vector.h"
+#include "yva/util/rtl_impl/remote/call.h"
+
+// The serving side: objects that turn requests into calls on a local object.
+namespace yva::remoting {
+
+struct IObjectStub2 : IObject {
+    static constexpr std::uint32_t iid = 0x7b28a942;
+    virtual result_t Invoke(std::uint16_t methodId, const std::uint8_t* data, std::uint32_t size,
+                            vector_t<std::uint8_t>* reply, IObject* context) = 0;
+    // Asked by the host before it lets the stub go: undoes the subscriptions made through it.
+    virtual result_t ReleaseHeldObjects() = 0;
+};
+
+struct IObjectStub3 : IObject {
+    static constexpr std::uint32_t iid = 0x2f49a170;
+    virtual result_t Dispatch(std::uint16_t methodId, const rope_v1::Node* request, rope_v1::Writer* reply,
+                              IObject* context) = 0;
+    virtual result_t ReleaseHeldObjects() = 0;
+};
+
+// The stub of any interface: it works from the interface's table of methods.
+class StubObject3 : public IObjectStub2, public IObjectStub3, protected ArgumentsAbstractionSupplies {
+public:
+    StubObject3(const ProxyStubTableRow& interface, const CreationRecord& record, IObject* target);
+
+    std::uint32_t AddRef() final { return ++references_; }
+    std::uint32_t Release() final;
+    result_t QueryInterface(std::uint32_t iid, void** out) final;
+    result_t Invoke(std::uint16_t methodId, const std::uint8_t* data, std::uint32_t size, vector_t<std::uint8_t>* reply,
+                    IObject* context) final;
+    result_t Dispatch(std::uint16_t methodId, const rope_v1::Node* request, rope_v1::Writer* reply,
+                      IObject* context) final;
+    result_t ReleaseHeldObjects() override { return result::Ok; }
+
+protected:
+    virtual ~StubObject3() = default;
+
+    // Calls the method on the target, the way its controller wants it.
+    virtual result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context);
+
+    IObject* target() const { return target_.get(); }
+    const ProxyStubTableRow& interface() const { return interface_; }
+
+private:
+    result_t InvokeAbstractedMethod6(const RemoteCallHeader& header, const MethodRow& method,
+                                     const rope_v1::Node& request, rope_v1::Writer& reply, IObject* context);
+    result_t InvokeSpecialMethod4(const RemoteCallHeader& header, const rope_v1::Node& request, rope_v1::Writer& reply,
+                                  IObject* context);
+
+    const ProxyStubTableRow& interface_;
+    intrusive_ptr<IObject> target_;
+    std::atomic<std::uint32_t> references_ = 1;
+};
+
+// The stub of an interface through which others subscribe. It keeps every subscriber, so that the host can undo the
+// subscriptions of a client that went away. The target is never called under the lock.
+class EventSubscriberStubController final : public StubObject3 {
+public:
+    using StubObject3::StubObject3;
+
+    result_t ReleaseHeldObjects() override;
+
+protected:
+    result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) override;
+
+private:
+    // Until the target has answered, a subscription belongs to the call that makes it: others only leave word in it.
+    enum class State { Pending, Accepted, Unsubscribed, Released };
+    struct Subscription {
+        intrusive_ptr<IObject> subscriber;
+        State state = State::Pending;
+    };
+
+    result_t Subscribe(const MethodRow& method, ArgumentSlot* arguments);
+    result_t Unsubscribe(const MethodRow& method, ArgumentSlot* arguments);
+    void UnsubscribeAtTarget(IObject* subscriber);
+
+    std::mutex mutex_;
+    std::list<Subscription> held_;
+};
+
+template <class Stub>
+void* CreateStub(void* memory, const ProxyStubTableRow& row, const CreationRecord& record, IObject* target) {
+    return static_cast<IObjectStub2*>(new (memory) Stub(row, record, target));
+}
+
+}  // namespace yva::remoting

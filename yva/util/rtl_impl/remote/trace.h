@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+
+#include "yva/rtl/trace.h"
+#include "yva/util/rtl_impl/remote/call.h"
+
+// How the lines of the remoting core show what they speak of.
+namespace yva::remoting {
+
+struct HandleNotation {
+    std::uint64_t handle;
+};
+inline TraceStream& operator<<(TraceStream& line, HandleNotation notation) {
+    constexpr std::uint64_t created = std::uint64_t{1} << 63, whole = std::uint64_t{1} << 62;
+    constexpr std::uint64_t number = (std::uint64_t{1} << 60) - 1;
+    return line << ((notation.handle & created) != 0 ? "Cr-" : "Lc-")
+                << ((notation.handle & whole) != 0 ? "Wh-" : "If-") << (notation.handle & number);
+}
+
+// The call that a line is about. Only the calling side knows a handle.
+struct CallNotation {
+    const RemoteCallHeader& header;
+    std::optional<std::uint64_t> handle = {};
+};
+inline TraceStream& operator<<(TraceStream& line, const CallNotation& call) {
+    line << ". methodId = " << std::uint32_t{call.header.methodId} << ", interface = " << call.header.iid
+         << ", staticAttr = " << std::uint32_t{call.header.staticAttributes};
+    if (call.handle) line << ", handle = " << HandleNotation{*call.handle};
+    return line;
+}
+
+// Tells of a step that had to succeed, in the words of the check that it failed.
+inline void TraceFailedCheck(ITracer* tracer, const char* expression, result_t code, const char* text,
+                             const char* file = __builtin_FILE(), std::int32_t lineNumber = __builtin_LINE()) {
+    Trace(tracer, 300, [&](TraceStream& line) {
+        line << CheckLocation{file, lineNumber, expression, "YVA_SUCCEEDED(_result)"}
+             << "result = " << ResultNotation{code} << text;
+    });
+}
+
+}  // namespace yva::remoting
