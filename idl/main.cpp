@@ -39,7 +39,7 @@ int main(int count, char** words) try {
         const std::string name = word.substr(0, colon);
         const std::size_t sources = colon == std::string::npos ? 1 : std::stoul(word.substr(colon + 1));
 
-        programs.push_back(std::make_unique<idl::Program>(root, root + "/" + name + "/" + name + ".idl"));
+        programs.push_back(std::make_unique<idl::Program>(root, name));
         const idl::Program& program = *programs.back();
         files.push_back(&program.main());
         for (const auto& [path, file] : program.files()) read.insert(path);

@@ -80,7 +80,7 @@ struct Table {
 struct File {
     std::string path = {};      // as it is imported: "performance_tools"
     std::string cppSpace = {};  // the C++ namespace of everything in it
-    std::vector<std::string> imports = {};
+    std::vector<Type> imports = {};
     std::vector<std::string> includes = {};  // headers written by hand
     std::vector<std::string> enums = {};
     std::vector<std::string> handmadeTypes = {};

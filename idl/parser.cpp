@@ -101,7 +101,7 @@ private:
             file_.cppSpace = ExpectName("a namespace");
             Expect(";");
         } else if (AcceptWord("import")) {
-            file_.imports.push_back(ExpectName("a component"));
+            file_.imports.push_back({.at = token_.at, .name = ExpectName("a component")});
             Expect(";");
         } else if (AcceptWord("include")) {
             file_.includes.push_back(ExpectKind(Token::Text, "the path of a header"));

@@ -34,12 +34,17 @@ const std::map<std::string, Symbol> builtin = {
 
 }  // namespace
 
-Program::Program(std::string root, const std::string& path) : root_(std::move(root)), main_(&Load(path)) {}
+Program::Program(std::string root, const std::string& name) : root_(std::move(root)) {
+    Type component;
+    component.name = component.at.file = name;
+    main_ = &Load(component);
+}
 
-const File& Program::Load(const std::string& path) {
+const File& Program::Load(const Type& component) {
+    const std::string path = root_ + "/" + component.name + "/" + component.name + ".idl";
     if (const auto known = files_.find(path); known != files_.end()) return known->second;
     std::ifstream stream(path);
-    if (!stream) throw std::runtime_error(path + ": error: cannot be read");
+    if (!stream) throw Error(component.at, "there is no component '" + component.name + "'");
     File& file = files_[path];
     file = Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}));
 
@@ -51,12 +56,20 @@ const File& Program::Load(const std::string& path) {
     }
     for (const Record& record : file.records) {
         Define(file, record.name, record.at, {.kind = Symbol::Record, .cppName = {}, .record = &record});
+        Claim(record.id, record.name, record.at);
     }
     for (const Interface& interface : file.interfaces) {
         Define(file, interface.name, interface.at, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
+        Claim(interface.id, interface.name, interface.at);
     }
-    for (const std::string& import : file.imports) Load(root_ + "/" + import + "/" + import + ".idl");
+    for (const Type& import : file.imports) Load(import);
     return file;
+}
+
+// Hosts know records and interfaces by their ids alone.
+void Program::Claim(const std::string& id, const std::string& name, const Position& at) {
+    const auto [known, isNew] = ids_.emplace(id, name);
+    if (!isNew) throw Error(at, "'" + known->second + "' has the id " + id + " already");
 }
 
 void Program::Define(const File& file, const std::string& name, const Position& at, Symbol symbol) {

@@ -20,8 +20,8 @@ struct Symbol {
 // A definition file with everything that it imports.
 class Program {
 public:
-    // Definitions lie below the root as NAME/NAME.idl, or as DIRECTORY/NAME.idl when imported as DIRECTORY::NAME.
-    Program(std::string root, const std::string& path);
+    // The definition of a component lies below the root as NAME/NAME.idl.
+    Program(std::string root, const std::string& name);
 
     const File& main() const { return *main_; }
     const std::map<std::string, File>& files() const { return files_; }  // by their path on the disk
@@ -30,13 +30,15 @@ public:
     const Symbol& Resolve(const File& file, const Type& type) const;
 
 private:
-    const File& Load(const std::string& path);
+    const File& Load(const Type& component);
     void Define(const File& file, const std::string& name, const Position& at, Symbol symbol);
+    void Claim(const std::string& id, const std::string& name, const Position& at);
 
     std::string root_;
     std::map<std::string, File> files_;
     std::map<std::string, Symbol> symbols_;  // by their full C++ name
-    const File* main_;
+    std::map<std::string, std::string> ids_;
+    const File* main_ = nullptr;
 };
 
 }  // namespace idl

@@ -104,16 +104,30 @@ private:
     // Records in an order in which each one knows the types of its members.
     std::vector<const Record*> ByDependence() const {
         std::vector<const Record*> ordered;
-        std::set<const Record*> visited;
+        std::set<const Record*> open, done;
         const std::function<void(const Record&)> visitRecord = [&](const Record& record) {
-            if (!visited.insert(&record).second) return;
+            if (done.contains(&record)) return;
+            open.insert(&record);
             const std::function<void(const Type&)> visitType = [&](const Type& type) {
-                for (const Type& argument : type.arguments) visitType(argument);
+                for (const Type& argument : type.arguments) {
+                    // A vector may hold records of the type that it is a member of.
+                    const Symbol& element = program_.Resolve(file_, argument);
+                    if (element.record != &record) visitType(argument);
+                }
                 const Symbol& symbol = program_.Resolve(file_, type);
-                if (symbol.record && symbol.file == &file_) visitRecord(*symbol.record);
+                if (!symbol.record || symbol.file != &file_) return;
+                if (open.contains(symbol.record)) throw Error(type.at, "'" + type.name + "' contains itself");
+                visitRecord(*symbol.record);
             };
-            if (!record.base.name.empty()) visitType(record.base);
+            if (!record.base.name.empty()) {
+                if (!program_.Resolve(file_, record.base).record) {
+                    throw Error(record.base.at, "'" + record.base.name + "' is no record");
+                }
+                visitType(record.base);
+            }
             for (const Field& field : record.fields) visitType(field.type);
+            open.erase(&record);
+            done.insert(&record);
             ordered.push_back(&record);
         };
         for (const Record& record : file_.records) visitRecord(record);

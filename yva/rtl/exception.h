@@ -15,6 +15,9 @@ class TraceStream;
 // The framework's exceptions. They stay inside the module: every interface boundary turns them into result codes.
 class Exception : public std::exception {
 public:
+    Exception(const char* file, std::uint32_t line, string16_t message = {})
+        : file_(file), line_(line), message_(std::move(message)) {}
+
     const char* file() const { return file_; }  // where it was raised
     std::uint32_t line() const { return line_; }
     const Exception* cause() const { return cause_.get(); }
@@ -27,8 +30,6 @@ public:
     virtual std::unique_ptr<Exception> Clone() const = 0;
 
 protected:
-    Exception(const char* file, std::uint32_t line, string16_t message = {})
-        : file_(file), line_(line), message_(std::move(message)) {}
     Exception(const Exception& other)
         : std::exception(other),
           file_(other.file_),

@@ -94,12 +94,13 @@ public:
     const abi_v1_allocator& allocator() const { return allocator_; }
 
     friend bool operator==(const basic_string_t& a, view b) { return view(a) == b; }
+    friend bool operator==(const basic_string_t& a, const Unit* b) { return view(a) == b; }
     friend bool operator==(const basic_string_t& a, const basic_string_t& b) { return view(a) == view(b); }
 
     // Makes room for more units behind the text, which stays as it is.
     OldBlock reserve_extra(std::size_t extra) {
         if (extra <= capacity_ - size_) return {};
-        return Grow(extra, size_, size_, "yva::basic_string_t::reserve_extra()");
+        return Grow(extra, size_, size_, size_, "yva::basic_string_t::reserve_extra()");
     }
     // Makes the string longer by a gap behind [position, position + count). The caller fills it, and may overwrite that
     // range as well.
@@ -111,7 +112,7 @@ public:
             SetSize(size);
             return {};
         }
-        return Grow(extra, position, tail, "yva::basic_string_t::resize_extra_at");
+        return Grow(extra, size, position, tail, "yva::basic_string_t::resize_extra_at");
     }
 
     // All of these may be given a part of the string itself.
@@ -171,16 +172,18 @@ private:
     }
     void Write(std::size_t position, view text) { traits::copy(data_ + position, text.data(), text.size()); }
 
-    // Moves to a larger block. What follows `tail` ends up `extra` units further; without a tail the size stays.
-    OldBlock Grow(std::size_t extra, std::size_t head, std::size_t tail, const char* operation) {
+    // Moves to a larger block. A string that gets longer keeps what lies before `head`, and what follows `tail` at its
+    // new end.
+    OldBlock Grow(std::size_t extra, std::size_t size, std::size_t head, std::size_t tail, const char* operation) {
         if (extra >= limit - size_) throw std::length_error(operation);
         const std::size_t capacity = std::max(size_ + extra, 2 * capacity_);
         Unit* block = Allocate(capacity);
         traits::copy(block, data_, head);
-        if (head != size_) traits::copy(block + tail + extra, data_ + tail, size_ - tail);
+        traits::copy(block + size - (size_ - tail), data_ + tail, size_ - tail);
         Unit* old = OwnsBlock() ? data_ : nullptr;
         data_ = block;
         capacity_ = capacity;
+        SetSize(size);
         return {old, allocator_};
     }
     // Puts a text in the place of [position, position + count).

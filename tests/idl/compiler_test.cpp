@@ -1,0 +1,71 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "idl/writer.h"
+
+namespace {
+
+class CompilerTest : public testing::Test {
+protected:
+    void SetUp() override { std::filesystem::create_directories(root_ + "/test"); }
+    void TearDown() override { std::filesystem::remove_all(root_); }
+
+    // The fault that the compiler finds in a component with this definition; empty for none.
+    std::string ErrorOf(const std::string& definition) {
+        const std::string path = root_ + "/test/test.idl";
+        std::ofstream(path) << "component test;\n" << definition;
+        try {
+            const idl::Program program(root_, "test");
+            header_ = idl::WriteHeader(program);
+            source_ = idl::WriteSources(program, 1).front();
+            return {};
+        } catch (const std::exception& error) {
+            const std::string text = error.what();
+            EXPECT_EQ(text.find(path + ":"), 0u) << text;
+            return text.substr(path.size() + 1);
+        }
+    }
+
+    const std::string root_ = testing::TempDir() + "idl_compiler_test";
+    std::string header_;
+    std::string source_;
+};
+
+TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
+    struct Case {
+        const char* definition;
+        const char* error;
+    };
+    const Case cases[] = {
+        {"record A 1 { u32 }", "2:18: error: expected the name of a field, or _, not '}'"},
+        {"record A 1 { u32 a }", "2:20: error: expected ';', not '}'"},
+        {"record A 1 {\n    u33 a;\n}", "3:5: error: 'u33' is not defined here or in an import"},
+        {"record A 1 {}\nrecord A 2 {}", "3:8: error: 'test::A' is defined twice"},
+        {"record A 1 {}\nrecord B 1 {}", "3:8: error: 'A' has the id 1 already"},
+        {"record A { }", "2:10: error: expected the type id, not '{'"},
+        {"record A 1 { u32 a = ; }", "2:22: error: expected a value, not ';'"},
+        {"record A 1 { u32 a = \"text; }", "2:22: error: this text has no end"},
+        {"record A 1 : B { }", "2:14: error: 'B' is not defined here or in an import"},
+        {"record A 1 : B { }\ninterface B 2;", "2:14: error: 'B' is no record"},
+        {"record A 1 { B b; }\nrecord B 2 { A a; }", "3:14: error: 'A' contains itself"},
+        {"interface A 1 { a(u32); }", "2:19: error: expected in, out or inout, not 'u32'"},
+        {"interface A 1 { a(in u32) }", "2:27: error: expected ';', not '}'"},
+        {"interface A 1 : B {}\nrecord B 2 {}", "2:17: error: 'B' is no interface"},
+        {"row A;", "2:1: error: there is no table for this row"},
+        {"registry 1;\nrow A;", "3:5: error: 'A' is not defined here or in an import"},
+        {"import other;", "2:8: error: there is no component 'other'"},
+        {"interface A 1 {", "2:16: error: expected the name of a method, or _ before the end of the file"},
+    };
+    for (const Case& each : cases) {
+        EXPECT_EQ(ErrorOf(each.definition), each.error) << each.definition;
+    }
+}
+
+TEST_F(CompilerTest, PutsRecordsInTheOrderThatTheyNeed) {
+    EXPECT_EQ(ErrorOf("record Outer 1 { vector<Inner> all; }\nrecord Inner 2 { u32 a; }\n"), "");
+    EXPECT_LT(header_.find("struct Inner {"), header_.find("struct Outer {"));
+}
+
+}  // namespace

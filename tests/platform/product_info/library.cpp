@@ -1,0 +1,13 @@
+// Stands for the product's own library in the tests: it answers what the environment tells it to.
+#include <cstdlib>
+
+#include "platform/product_info/product_info.h"
+
+extern "C" __attribute__((visibility("default"))) yva::result_t GetProductVersionInfo2(
+    platform::product_info::ProductInformation* product) {
+    using Information = platform::product_info::ProductInformation;
+    if (product->size != sizeof(Information)) return yva::result::InvalidSize;
+    product->texts[Information::registryKey] = yva::string16_t(u"Software\\Other");
+    const char* answer = std::getenv("TEST_PRODUCT_INFO");
+    return answer ? static_cast<yva::result_t>(std::strtoul(answer, nullptr, 16)) : yva::result::Ok;
+}

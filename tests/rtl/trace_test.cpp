@@ -1,0 +1,61 @@
+#include "yva/rtl/trace.h"
+
+#include <gtest/gtest.h>
+
+#include "host/services.h"
+
+namespace {
+
+using yva::Trace;
+using yva::TraceStream;
+
+TEST(TraceTest, WritesNumbersInEveryBase) {
+    host::Tracer tracer;
+    Trace(&tracer, 300, [](TraceStream& line) {
+        line << -5 << " " << 8u << " " << yva::hex << -5 << " " << yva::showbase << -5 << " " << yva::oct << 8u << " "
+             << yva::dec << ~std::uint64_t{0} << " " << static_cast<const char*>(nullptr);
+    });
+    Trace(&tracer, 300, [](TraceStream& line) {
+        line << yva::ResultNotation{1} << " " << yva::ResultNotation{yva::result::CallFailed} << " "
+             << yva::CheckLocation{"file", 7, nullptr, "condition"};
+    });
+    EXPECT_EQ(tracer.TakeLines(), (std::vector<std::string>{"-5 8 fffffffb 0xfffffffb 010 18446744073709551615 (null)",
+                                                            "0x00000001 (False) 0x80020224 (Unknown result code) "
+                                                            "file:7((null)),(condition) failed: "}));
+}
+
+// A tracer that tells how much room was asked for, and gives no more than it is allowed to.
+struct Narrow final : host::Service<yva::ITracer> {
+    yva::result_t Open(std::uint32_t, yva::TraceRecord* record, std::uint64_t size) override {
+        asked.push_back(size);
+        if (size > sizeof(buffer)) return yva::result::OutOfMemory;
+        record->buffer = buffer;
+        return yva::result::Ok;
+    }
+    yva::result_t Commit(char* text, std::uint64_t size) override {
+        lines.emplace_back(text, size);
+        return yva::result::Ok;
+    }
+    char buffer[1024];
+    std::vector<std::uint64_t> asked;
+    std::vector<std::string> lines;
+};
+
+TEST(TraceTest, GrowsALineByDoublingAndGoesOnWithoutWhatFoundNoRoom) {
+    Narrow tracer;
+    Trace(&tracer, 300, [](TraceStream& line) { line << std::string(600, 'x') << std::string(1000, 'y') << "end"; });
+    EXPECT_EQ(tracer.asked, (std::vector<std::uint64_t>{512, 1024, 2048, 3}));
+    EXPECT_EQ(tracer.lines, std::vector<std::string>{"end"});
+}
+
+TEST(TraceTest, AsksForNothingThatNobodyWants) {
+    host::Tracer tracer;
+    tracer.SetLevel(300);
+    int written = 0;
+    Trace(&tracer, 800, [&](TraceStream&) { ++written; });
+    Trace(nullptr, 300, [&](TraceStream&) { ++written; });
+    EXPECT_EQ(written, 0);
+    EXPECT_TRUE(tracer.TakeLines().empty());
+}
+
+}  // namespace

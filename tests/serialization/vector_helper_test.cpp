@@ -1,0 +1,95 @@
+#include "serialization/vector_helper.h"
+
+#include <gtest/gtest.h>
+
+#include "host/services.h"
+#include "serialization/describe.h"
+
+namespace {
+
+using namespace yva::result;
+
+struct Element {
+    static constexpr std::uint32_t serid = 0x1234;
+    static const yva::TypeDescriptor descriptor;
+    std::uint32_t number = 7;
+    yva::string16_t text = u"default";
+};
+constinit const yva::TypeDescriptor Element::descriptor = yva::MakeDescriptor<Element>("Element", &yva::endOfFields);
+
+TEST(VectorHelperTest, ReachesAndResizesAVector) {
+    host::Allocator allocator;
+    {
+        yva::vector_t<Element> vector{yva::abi_v1_allocator(&allocator)};
+        const yva::SerVectorHelper& helper = yva::vectorHelper<Element>;
+        EXPECT_EQ(helper.Resize(&vector, 3), Ok);
+        vector[0].number = 1;
+        EXPECT_EQ(helper.Resize(&vector, 1), Ok);
+        EXPECT_EQ(helper.Resize(&vector, 2), Ok);
+        EXPECT_EQ(vector[0].number, 1u);
+        EXPECT_EQ(vector[1].text, u"default");
+
+        std::uint32_t count = 0, size = 0;
+        EXPECT_EQ(helper.GetSize(&vector, &count), Ok);
+        EXPECT_EQ(count, 2u);
+        EXPECT_EQ(helper.GetElementSize(&size), Ok);
+        EXPECT_EQ(size, sizeof(Element));
+        void* element = nullptr;
+        EXPECT_EQ(helper.GetElement(&vector, 1, &element), Ok);
+        EXPECT_EQ(element, &vector[1]);
+        EXPECT_EQ(helper.GetElement(&vector, 2, &element), InvalidArgument);
+        const yva::TypeDescriptor* type = nullptr;
+        EXPECT_EQ(helper.GetElementDescriptor(&type), Ok);
+        EXPECT_EQ(type, &Element::descriptor);
+
+        allocator.FailAfter(0);
+        EXPECT_EQ(helper.Resize(&vector, 99), OutOfMemory);
+        EXPECT_EQ(vector.size(), 2u);
+    }
+    EXPECT_EQ(allocator.blocks(), 0);
+}
+
+TEST(VectorHelperTest, ElementsThatAreNoRecordsHaveNoDescriptor) {
+    const yva::TypeDescriptor* type = &Element::descriptor;
+    EXPECT_EQ(yva::vectorHelper<std::uint8_t>.GetElementDescriptor(&type), NotFound);
+    EXPECT_EQ(type, nullptr);
+}
+
+TEST(VectorHelperTest, ArraysAndRangesKeepTheirStorage) {
+    std::array<std::uint8_t, 16> array = {1, 2, 3};
+    const yva::SerVectorHelper& arrays = yva::arrayHelper<std::uint8_t, 16>;
+    EXPECT_EQ(arrays.Resize(&array, 16), Ok);
+    EXPECT_EQ(arrays.Resize(&array, 15), Unexpected);
+    std::uint32_t count = 0;
+    EXPECT_EQ(arrays.GetSize(&array, &count), Ok);
+    EXPECT_EQ(count, 16u);
+    void* element = nullptr;
+    EXPECT_EQ(arrays.GetElement(&array, 2, &element), Ok);
+    EXPECT_EQ(element, &array[2]);
+    EXPECT_EQ(arrays.GetElement(&array, 16, &element), InvalidArgument);
+
+    yva::range_t<std::uint8_t> range{array.data(), array.data() + 5};
+    const yva::SerVectorHelper& ranges = yva::rangeHelper<std::uint8_t>;
+    EXPECT_EQ(ranges.Resize(&range, 6), Unexpected);
+    EXPECT_EQ(ranges.Resize(&range, 3), Ok);
+    EXPECT_EQ(range.end, array.data() + 3);
+}
+
+TEST(VectorHelperTest, RefusesNullPointers) {
+    yva::vector_t<Element> vector;
+    std::uint32_t number = 0;
+    void* element = nullptr;
+    const std::initializer_list<const yva::SerVectorHelper*> helpers = {
+        &yva::vectorHelper<Element>, &yva::rangeHelper<Element>, &yva::arrayHelper<std::uint8_t, 2>};
+    for (const yva::SerVectorHelper* helper : helpers) {
+        EXPECT_EQ(helper->Resize(nullptr, 0), InvalidArgument);
+        EXPECT_EQ(helper->GetSize(nullptr, &number), InvalidArgument);
+        EXPECT_EQ(helper->GetSize(&vector, nullptr), InvalidArgument);
+        EXPECT_EQ(helper->GetElement(nullptr, 0, &element), InvalidArgument);
+        EXPECT_EQ(helper->GetElement(&vector, 0, nullptr), InvalidArgument);
+        EXPECT_EQ(helper->GetElementDescriptor(nullptr), InvalidArgument);
+        EXPECT_EQ(helper->GetElementSize(nullptr), InvalidArgument);
+    }
+}
+
+}  // namespace
