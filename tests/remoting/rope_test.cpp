@@ -1,0 +1,115 @@
+#include "yva/util/rtl_impl/remote/rope.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+using yva::remoting::SequentialRopeStreamReader;
+using yva::rope_v1::Node;
+using namespace yva::result;
+
+std::string ReadAll(SequentialRopeStreamReader& reader) {
+    std::string text(reader.remaining() + 5, '?');
+    text.resize(reader.Read(text.data(), text.size()));
+    return text;
+}
+
+Node Leaf(std::string_view text, std::uint32_t streamWord = Node::RequestData) {
+    return Node::Leaf(text.data(), text.size(), streamWord);
+}
+
+TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
+    constexpr std::uint32_t skip = Node::RequestData | Node::SkipMark;
+    const Node inner[] = {Leaf("cd"), Node(), Leaf("other", 999), Leaf("ef")};
+    struct Case {
+        const char* name;
+        std::vector<Node> nodes;
+        std::string_view text;
+    };
+    const Case cases[] = {
+        {"nothing", {}, ""},
+        {"one leaf", {Leaf("abc")}, "abc"},
+        {"leaves within leaves", {Leaf("ab"), Node::Composite(inner), Leaf("g")}, "abcdefg"},
+        {"more leaves than usual", {Leaf("a"), Leaf("b"), Leaf("c"), Leaf("d"), Leaf("e"), Leaf("f")}, "abcdef"},
+        {"a skip within a leaf", {Leaf("xxx", skip), Leaf("abcde")}, "de"},
+        {"a skip over leaves", {Leaf("xxxxx", skip), Leaf("ab"), Leaf("cd"), Leaf("ef")}, "f"},
+        {"a skip of just one leaf", {Leaf("xx", skip), Leaf("ab"), Leaf("cd")}, "cd"},
+        {"a skip of another stream", {Leaf("xx", 999 | Node::SkipMark), Leaf("ab")}, "ab"},
+        {"a skip with nothing behind it", {Leaf("ab"), Leaf("xx", skip)}, "ab"},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.name);
+        SequentialRopeStreamReader reader;
+        ASSERT_EQ(reader.Assign(Node::Composite(each.nodes)), Ok);
+        EXPECT_EQ(reader.total(), each.text.size());
+        EXPECT_EQ(ReadAll(reader), each.text);
+        for (std::size_t position = 0; position <= each.text.size(); ++position) {
+            EXPECT_EQ(reader.Seek(position), Ok);
+            EXPECT_EQ(ReadAll(reader), each.text.substr(position));
+        }
+        EXPECT_EQ(reader.Seek(each.text.size() + 1), InvalidArgument);
+        yva::vector_t<std::uint8_t> flat{1, 2, 3};
+        EXPECT_EQ(yva::remoting::ReadStreamToVector(Node::Composite(each.nodes), flat), Ok);
+        EXPECT_EQ(std::string(flat.begin(), flat.end()), each.text);
+    }
+}
+
+TEST(RopeTest, CutsTheTrailingWordOff) {
+    const Node spread[] = {Leaf("ab12"), Leaf("3"), Leaf("4")};
+    SequentialRopeStreamReader reader;
+    ASSERT_EQ(reader.Assign(Node::Composite(spread)), Ok);
+    char first = 0;
+    reader.Read(&first, 1);
+    std::uint32_t word = 0;
+    EXPECT_EQ(reader.ReadTrailingWord(word), Ok);
+    EXPECT_EQ(word, 0x34333231u);
+    EXPECT_EQ(reader.total(), 2u);
+    EXPECT_EQ(ReadAll(reader), "b");
+    EXPECT_EQ(reader.ReadTrailingWord(word), InvalidSize);
+
+    const Node whole[] = {Leaf("12"), Leaf("34")};
+    SequentialRopeStreamReader other;
+    ASSERT_EQ(other.Assign(Node::Composite(whole)), Ok);
+    EXPECT_EQ(other.ReadTrailingWord(word), Ok);
+    EXPECT_EQ(other.total(), 0u);
+}
+
+TEST(RopeTest, GivesTheRestInPlaceWhereItCan) {
+    const Node parts[] = {Leaf("abc"), Leaf("def")};
+    SequentialRopeStreamReader reader;
+    ASSERT_EQ(reader.Assign(Node::Composite(parts)), Ok);
+    for (const std::size_t position : {0, 2, 3, 4, 6}) {
+        yva::vector_t<std::uint8_t> buffer;
+        std::span<const std::uint8_t> rest;
+        reader.Seek(position);
+        ASSERT_EQ(reader.ReadRest(buffer, rest), Ok);
+        EXPECT_EQ(std::string(rest.begin(), rest.end()), std::string("abcdef").substr(position));
+        EXPECT_EQ(reader.remaining(), 6 - position);
+        EXPECT_EQ(buffer.empty(), position >= 3) << position;
+    }
+}
+
+TEST(RopeTest, AWriterOwnsWhatItIsGiven) {
+    yva::rope_v1::Writer writer;
+    EXPECT_EQ(writer.AppendCopy({}), Ok);
+    yva::vector_t<std::uint8_t> bytes{'b', 'c'};
+    const std::uint8_t* block = bytes.data();
+    EXPECT_EQ(writer.AppendCopy(std::span(reinterpret_cast<const std::uint8_t*>("a"), 1)), Ok);
+    EXPECT_EQ(writer.AppendMove(bytes), Ok);
+    EXPECT_TRUE(bytes.empty());
+    *writer.Append(1) = 'd';
+    struct : yva::rope_v1::IChunkVisitor {
+        void Visit(const std::uint8_t* begin, const std::uint8_t*, std::uint32_t) override { begins.push_back(begin); }
+        std::vector<const std::uint8_t*> begins;
+    } visitor;
+    writer.root().Accept(visitor);
+    ASSERT_EQ(visitor.begins.size(), 3u);
+    EXPECT_EQ(visitor.begins[1], block);
+    SequentialRopeStreamReader reader;
+    ASSERT_EQ(reader.Assign(writer.root()), Ok);
+    EXPECT_EQ(ReadAll(reader), "abcd");
+}
+
+}  // namespace

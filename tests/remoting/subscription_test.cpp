@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "components/unwanted_products/unwanted_products.h"
+#include "host/connection.h"
+#include "tests/support/module.h"
+
+namespace {
+
+using antimalware::unwanted_products::IUnwantedProductRegistryEvents;
+using antimalware::unwanted_products::IUnwantedProductRegistryEventsSubscription;
+using antimalware::unwanted_products::unwanted_product_status;
+using yva::result_t;
+using yva::result::Ok;
+
+struct Subscriber final : host::Service<IUnwantedProductRegistryEvents> {
+    result_t Method0(std::uint32_t, unwanted_product_status) override { return Ok; }
+    result_t Method1(const antimalware::unwanted_products::UnwantedProductStatusChange&) override { return Ok; }
+    result_t Method2(std::uint32_t) override { return Ok; }
+};
+
+// Serves subscriptions, and remembers who is subscribed.
+struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscription> {
+    result_t Subscribe(IUnwantedProductRegistryEvents* subscriber) override {
+        if (meanwhile) meanwhile();
+        if (answer == Ok) subscribed.push_back(subscriber);
+        return answer;
+    }
+    result_t Unsubscribe(IUnwantedProductRegistryEvents* subscriber) override {
+        const auto found = std::ranges::find(subscribed, subscriber);
+        if (found == subscribed.end()) return yva::result::NotFound;
+        subscribed.erase(found);
+        return Ok;
+    }
+    result_t answer = Ok;
+    std::function<void()> meanwhile;
+    std::vector<IUnwantedProductRegistryEvents*> subscribed;
+};
+
+class SubscriptionTest : public testing::Test {
+protected:
+    void TearDown() override {
+        proxy_ = nullptr;
+        EXPECT_EQ(connection_.server.exports(), 0u);
+        EXPECT_EQ(connection_.client.exports(), 0u);
+        EXPECT_TRUE(publisher_.subscribed.empty());
+        EXPECT_EQ(publisher_.references(), 0u);
+        EXPECT_EQ(first_.references() + second_.references(), 0u);
+    }
+
+    host::Host host_{test::module};
+    Publisher publisher_;
+    Subscriber first_, second_;
+    host::Connection connection_{host_};
+    yva::intrusive_ptr<IUnwantedProductRegistryEventsSubscription> proxy_ =
+        connection_.Connect<IUnwantedProductRegistryEventsSubscription>(&publisher_);
+};
+
+TEST_F(SubscriptionTest, LastsUntilItIsUnsubscribed) {
+    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
+    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);  // held twice
+    EXPECT_EQ(publisher_.subscribed.size(), 2u);
+    EXPECT_EQ(proxy_->Unsubscribe(&first_), Ok);
+    EXPECT_EQ(publisher_.subscribed.size(), 1u);
+    EXPECT_GT(first_.references(), 0u);
+    EXPECT_EQ(proxy_->Unsubscribe(&first_), Ok);
+    EXPECT_EQ(proxy_->Unsubscribe(&first_), yva::result::NotFound);
+    EXPECT_EQ(connection_.client.exports(), 0u);
+}
+
+TEST_F(SubscriptionTest, EndsWhenTheClientIsGone) {
+    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
+    EXPECT_EQ(proxy_->Subscribe(nullptr), Ok);
+    EXPECT_EQ(proxy_->Subscribe(&second_), Ok);
+    connection_.server.Disconnect();
+    // The null one was never to be unsubscribed.
+    EXPECT_EQ(publisher_.subscribed, std::vector<IUnwantedProductRegistryEvents*>{nullptr});
+    publisher_.subscribed.clear();
+}
+
+TEST_F(SubscriptionTest, IsNotKeptWhenTheTargetRefuses) {
+    publisher_.answer = yva::result::NotSupported;
+    EXPECT_EQ(proxy_->Subscribe(&first_), yva::result::NotSupported);
+    publisher_.answer = Ok;
+    publisher_.meanwhile = [] { throw std::runtime_error("refused"); };
+    EXPECT_EQ(proxy_->Subscribe(&first_), yva::result::CallFailed);
+    EXPECT_EQ(connection_.client.exports(), 0u);
+}
+
+TEST_F(SubscriptionTest, IsUndoneOnceWhenEverythingIsReleasedWhileItIsMade) {
+    EXPECT_EQ(proxy_->Subscribe(&second_), Ok);
+    publisher_.meanwhile = [&] {
+        connection_.server.Disconnect();
+        EXPECT_TRUE(publisher_.subscribed.empty());  // the one that had been accepted is gone already
+    };
+    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
+    EXPECT_TRUE(publisher_.subscribed.empty());
+}
+
+}  // namespace
