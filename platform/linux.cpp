@@ -4,6 +4,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <fstream>
 
 #include "platform/platform.h"
@@ -23,7 +24,11 @@ constexpr std::int32_t normalIo = 2, loweredIo = 0;
 constexpr std::int32_t normalPage = 5;
 
 // The kernel's classes of I/O priority, in the upper bits of the value; 1 stands for the calling thread.
-constexpr int ioClassShift = 13, ioBestEffort = 2, ioIdle = 3, ioThread = 1;
+constexpr int ioClassShift = 13, ioNoClass = 0, ioIdle = 3, ioThread = 1;
+
+long IoClass() {
+    return syscall(SYS_ioprio_get, ioThread, 0) >> ioClassShift;
+}
 
 }  // namespace
 
@@ -65,26 +70,38 @@ std::string RegistryValue(const std::string& key, const std::string& name) {
     return {};
 }
 
+std::uint64_t SystemTime() {
+    using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
+    constexpr std::chrono::sys_days epoch = std::chrono::year(1601) / 1 / 1;
+    return (std::chrono::time_point_cast<Ticks>(std::chrono::system_clock::now()) - epoch).count();
+}
+
 std::int32_t GetPriority(Priority part) {
     switch (part) {
         case Priority::Scheduling:
             return sched_getscheduler(0) == SCHED_BATCH ? loweredScheduling : normalScheduling;
         case Priority::Io:
-            return syscall(SYS_ioprio_get, ioThread, 0) >> ioClassShift == ioIdle ? loweredIo : normalIo;
+            return IoClass() == ioIdle ? loweredIo : normalIo;
         case Priority::Page:
             break;
     }
     return normalPage;
 }
 
-// Only what any thread may take back by itself is ever lowered.
+// Lowers only what is normal, to what any thread may take back by itself: a thread with a policy or class of its own
+// keeps it, since it could not be restored.
 void SetPriority(Priority part, std::int32_t value) {
     if (part == Priority::Scheduling) {
+        const bool lower = value < normalScheduling;
         const sched_param parameters = {};
-        sched_setscheduler(0, value < normalScheduling ? SCHED_BATCH : SCHED_OTHER, &parameters);
+        if (sched_getscheduler(0) == (lower ? SCHED_OTHER : SCHED_BATCH)) {
+            sched_setscheduler(0, lower ? SCHED_BATCH : SCHED_OTHER, &parameters);
+        }
     } else if (part == Priority::Io) {
-        const int ioClass = value == loweredIo ? ioIdle : ioBestEffort;
-        syscall(SYS_ioprio_set, ioThread, 0, ioClass << ioClassShift | (ioClass == ioBestEffort ? 4 : 0));
+        const bool lower = value == loweredIo;
+        if (IoClass() == (lower ? ioNoClass : ioIdle)) {
+            syscall(SYS_ioprio_set, ioThread, 0, (lower ? ioIdle : ioNoClass) << ioClassShift);
+        }
     }
 }
 

@@ -74,7 +74,11 @@ std::string ResolveProductInfoPath() {
 
 yva::string16_t ReadEnvironmentRegistryValue(const ProductInformation& product, std::u16string_view name) {
     const yva::string8_t key = yva::Narrow(product.texts[ProductInformation::registryKey]);
-    return yva::Widen(RegistryValue(std::string(key.data(), key.size()) + "\\environment", yva::Narrow(name).data()));
+    const std::string read =
+        RegistryValue(std::string(key.data(), key.size()) + "\\environment", yva::Narrow(name).data());
+    yva::string16_t value;
+    yva::MultibyteToWide(read, value);  // a value that cannot be read is none
+    return value;
 }
 
 // False when there is no placeholder. Values are expanded again; one that never ends gives nothing.

@@ -57,15 +57,17 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
                  {"Nested", "%Plain%"},
                  {"Directory", "\\dir\\"},
                  {"Endless", "%Endless%"},
-                 {"Raw", "%Plain%"}});
+                 {"Raw", "%Plain%"},
+                 {"Unreadable", "\xff"}});
     const ProductInformation product;
     struct Case {
         const char* name;
         std::u16string_view value;
     };
     for (const Case& each :
-         {Case{"Plain", u"value"}, Case{"Missing", u""}, Case{"Raw", u"%Plain%"}, Case{"<%Nested%>", u"<value>"},
-          Case{"a\\%Directory%\\b", u"a\\dir\\b"}, Case{"%Endless%", u""}, Case{"%Missing%", u""}, Case{"50%", u""}}) {
+         {Case{"Plain", u"value"}, Case{"Missing", u""}, Case{"Unreadable", u""}, Case{"Raw", u"%Plain%"},
+          Case{"<%Nested%>", u"<value>"}, Case{"a\\%Directory%\\b", u"a\\dir\\b"}, Case{"%Endless%", u""},
+          Case{"%Missing%", u""}, Case{"50%", u""}}) {
         EXPECT_EQ(GetEnvironmentValue(product, each.name), each.value) << each.name;
     }
 }

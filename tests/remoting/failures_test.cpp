@@ -160,7 +160,12 @@ TEST_F(FailuresTest, OfTheCallingSide) {
              "Cannot append a collection of null flags to the serialized arguments. errCode = 0x8000005c (Invalid "
              "size)" +
              tail},
-        {{.reply = good.substr(0, 13) + std::string("\0\0\0\x80", 4)}, 0x80020224, ""},
+        {{.reply = good.substr(0, 13) + std::string("\0\0\0\x80", 4)},
+         0x80020224,
+         text +
+             "Cannot append a collection of null flags to the serialized arguments. errCode = 0x8000005b (Invalid "
+             "version)" +
+             tail},
         {{.deserialize = Code(0x80000046), .reply = good},
          0x80020226,
          text + "Failed to deserialize output arguments, errCode = 0x80000046 (Invalid argument)" + tail},

@@ -1,122 +1,13 @@
 #include <gtest/gtest.h>
 
-#include "host/connection.h"
-#include "tests/support/module.h"
-#include "tests/support/sampler.h"
+#include "tests/support/calls.h"
 
 // Drives every method of every interface: a call goes through a proxy, over a connection and through a stub to its
 // target. The target is a second proxy, whose connection ends here: it shows which method was reached with which
 // arguments, and answers for it. So the tables that describe the methods are all that these tests need to know.
 namespace {
 
-using namespace yva::remoting;
-using yva::result_t;
-using yva::result::Ok;
-
-// An object of whatever interface it is asked for; nobody calls it.
-struct AnyObject final : host::Service<yva::IObject> {
-    result_t QueryInterface(std::uint32_t, void** out) override {
-        *out = this;
-        AddRef();
-        return Ok;
-    }
-};
-
-// The arguments of one call, built as a stub builds them and filled with something to recognise.
-class Arguments {
-public:
-    Arguments(host::Host& host, const Signature& signature)
-        : host_(host), signature_(signature), memory_(signature.storageSize + storageAlignment) {
-        void* aligned = memory_.data();
-        std::size_t space = memory_.size();
-        std::align(storageAlignment, signature.storageSize, aligned, space);
-        values_.emplace(signature, slots_, static_cast<std::byte*>(aligned), result_);
-    }
-
-    ArgumentSlot* slots() { return slots_ + 1; }
-    result_t& result() { return result_; }
-    void Fill(const yva::TypeDescriptor* list) {
-        test::Sampler sampler(*host_.services(true).provider, host_.allocator, nullptr);
-        sampler.Record(reinterpret_cast<std::uint8_t*>(slots_), list);
-        for (std::size_t i = 0; i < signature_.count; ++i) {
-            const RemoteArgument3& argument = signature_.arguments[i];
-            ArgumentSlot& slot = slots()[i];
-            if (argument.form == ArgumentForm::InObject) slot.handle = 0;
-            if (argument.form != ArgumentForm::RequestedRecord) continue;
-            const yva::TypeDescriptor* type = host_.FindType(argument.id);
-            auto& record = *static_cast<yva::any_struct_t*>(slot.value);
-            record = yva::any_struct_t::Create(*type, nullptr, &host_.allocator);
-            sampler.Record(static_cast<std::uint8_t*>(record.object()), type);
-            slot.word = argument.id;
-        }
-    }
-    std::string Bytes(const yva::TypeDescriptor* list) {
-        std::uint8_t* data = nullptr;
-        std::uint32_t size = 0;
-        const auto services = host_.services(true);
-        EXPECT_EQ(services.serializer->Serialize(slots_, list, &host_.allocator, &data, &size), Ok);
-        std::string bytes(reinterpret_cast<char*>(data), size);
-        host_.allocator.Free(data);
-        return bytes;
-    }
-
-private:
-    host::Host& host_;
-    const Signature& signature_;
-    std::vector<std::byte> memory_;
-    ArgumentSlot slots_[1 + maximumArguments];
-    result_t result_ = Ok;
-    std::optional<CallAbstraction6> values_;
-};
-
-// The connection behind the target.
-class Target final : public host::Service<IConnection>, public IObjectMarshaller {
-public:
-    explicit Target(AnyObject& object) : object_(object) {}
-
-    std::string reply;
-    bool answersObjects = true;
-
-    int calls = 0;
-    std::uint16_t methodId = 0;
-    std::string request;
-    std::string identity;
-    int objects = 0;
-
-    std::uint32_t AddRef() override { return Service::AddRef(); }
-    std::uint32_t Release() override { return Service::Release(); }
-    result_t QueryInterface(std::uint32_t, void** out) override {
-        *out = nullptr;
-        return yva::result::InterfaceNotSupported;
-    }
-    result_t SendReceive(std::uint64_t, std::uint16_t id, std::uint64_t size, const std::uint8_t* data,
-                         yva::vector_t<std::uint8_t>* answer) override {
-        ++calls;
-        methodId = id;
-        request.assign(reinterpret_cast<const char*>(data), size);
-        identity = host::CurrentIdentity();
-        answer->resize(reply.size());
-        std::copy(reply.begin(), reply.end(), answer->begin());
-        return Ok;
-    }
-    result_t MarshalObject(std::uint32_t, void*, std::uint64_t* handle) override {
-        ++objects;
-        *handle = 7;
-        return Ok;
-    }
-    result_t UnmarshalObject(std::uint64_t, std::uint32_t, void** object) override {
-        return object_.QueryInterface(0, object);
-    }
-    result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
-    result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
-    result_t OfferFinalRelease(std::uint64_t, DestroyProxy) override { return Ok; }
-    result_t Unused1() override { return yva::result::NotImplemented; }
-    result_t Unused2() override { return yva::result::NotImplemented; }
-    result_t Unused3() override { return yva::result::NotImplemented; }
-
-private:
-    AnyObject& object_;
-};
+using namespace test;
 
 struct Variation {
     const char* name;
@@ -132,71 +23,70 @@ TEST_P(MethodsTest, CarryTheirArgumentsToTheTargetAndBack) {
     ASSERT_FALSE(interfaces.empty());
     const Variation& variation = GetParam();
     for (const ProxyStubTableRow* interface : interfaces) {
-        AnyObject object;
-        Target target(object);
-        {
-            CreationRecord record = host.services(false);
-            record.connection = &target;
-            record.marshaller = &target;
-            const CreationContext context{&record, CreationContext::Kind};
-            yva::intrusive_ptr<yva::IObject> behind;
-            ASSERT_EQ(host.FindFactory(interface->iid)->CreateProxy(interface->iid, &context, 1, behind.Receive()), Ok);
+        Behind behind(host, *interface, variation.options);
+        Target& target = behind.target;
+        for (std::size_t index = 0; index < interface->methods.size(); ++index) {
+            char name[64];
+            std::snprintf(name, sizeof(name), "interface %08x, method %zu", interface->iid, index);
+            SCOPED_TRACE(name);
+            const MethodRow& method = interface->methods[index];
+            const Signature& signature = *method.signature;
 
-            host::Connection connection(host, variation.options);
-            std::uint64_t handle = 0;
-            yva::intrusive_ptr<yva::IObject> proxy;
-            ASSERT_EQ(connection.server.MarshalObject(interface->iid, behind.get(), &handle), Ok);
-            ASSERT_EQ(connection.client.UnmarshalObject(handle, interface->iid, proxy.Receive()), Ok);
-
-            for (std::size_t index = 0; index < interface->methods.size(); ++index) {
-                char name[64];
-                std::snprintf(name, sizeof(name), "interface %08x, method %zu", interface->iid, index);
-                SCOPED_TRACE(name);
-                const MethodRow& method = interface->methods[index];
-                const Signature& signature = *method.signature;
-
-                Arguments sent(host, signature), answer(host, signature), received(host, signature);
-                sent.Fill(signature.servedRequest);
-                answer.Fill(signature.servedReply);
-                answer.result() = yva::result::False;
-                int objects = 0;
-                for (std::size_t i = 0; i < signature.count; ++i) {
-                    ArgumentSlot& slot = sent.slots()[i];
-                    const ArgumentForm form = signature.arguments[i].form;
-                    if (form == ArgumentForm::InObject && !variation.nulls) {
-                        object.QueryInterface(0, &slot.value);
-                        ++objects;
-                    }
-                    if (form == ArgumentForm::OutObject) {
-                        answer.slots()[i].handle = variation.nulls ? 0 : 9;
-                        if (variation.nulls) slot.value = nullptr;
-                    }
+            Arguments sent(host, signature), answer(host, signature);
+            sent.Fill(signature.servedRequest);
+            answer.Fill(signature.servedReply);
+            answer.result() = yva::result::False;
+            int objects = 0;
+            std::uint32_t nulls = 0;
+            for (std::size_t i = 0; i < signature.count; ++i) {
+                ArgumentSlot& slot = sent.slots()[i];
+                const ArgumentForm form = signature.arguments[i].form;
+                if (form == ArgumentForm::OutObject) answer.slots()[i].handle = variation.nulls ? 0 : 9;
+                if (form == ArgumentForm::InObject && !variation.nulls) {
+                    behind.object.QueryInterface(0, &slot.value);
+                    ++objects;
                 }
-                target.reply = answer.Bytes(signature.servedReply);
-                target.calls = target.objects = 0;
-                const std::string request = sent.Bytes(signature.servedRequest);
-
-                EXPECT_EQ(method.call(proxy.get(), sent.slots()), yva::result::False);
-
-                EXPECT_EQ(target.calls, 1);
-                EXPECT_EQ(target.methodId, index);
-                EXPECT_EQ(target.objects, objects);
-                EXPECT_EQ(target.identity, method.controller == Controller::Impersonate ? "client" : "");
-                if (objects == 0) {
-                    EXPECT_EQ(target.request, request);
+                if (!variation.nulls || form == ArgumentForm::Value || form == ArgumentForm::Record ||
+                    form == ArgumentForm::RequestedRecord) {
+                    continue;
                 }
-                sent.result() = yva::result::False;
-                for (std::size_t i = 0; i < signature.count; ++i) {
-                    if (signature.arguments[i].form != ArgumentForm::OutObject) continue;
-                    void* place = sent.slots()[i].value;
-                    EXPECT_EQ(place && *static_cast<void**>(place), !variation.nulls);
-                    answer.slots()[i].handle = sent.slots()[i].handle = 0;
+                nulls |= 2u << i;
+                if (form == ArgumentForm::Text) {
+                    static_cast<yva::vector_t<std::uint8_t>*>(slot.value)->clear();
+                } else {
+                    slot.value = nullptr;
+                    if (form == ArgumentForm::NullableRecord) answer.slots()[i].value = nullptr;
                 }
-                EXPECT_EQ(sent.Bytes(signature.servedReply), answer.Bytes(signature.servedReply));
             }
-            connection.server.Disconnect();
+            std::string request = sent.Bytes(signature.servedRequest);
+            target.reply = answer.Bytes(signature.servedReply);
+            if (variation.options.nulls) {
+                request.append(reinterpret_cast<const char*>(&nulls), sizeof(nulls));
+                target.reply.append(4, '\0');
+            }
+            target.calls = target.objects = 0;
+
+            EXPECT_EQ(method.call(behind.proxy.get(), sent.slots()), yva::result::False);
+
+            EXPECT_EQ(target.calls, 1);
+            EXPECT_EQ(target.methodId, index);
+            EXPECT_EQ(target.objects, objects);
+            EXPECT_EQ(target.identity, method.controller == Controller::Impersonate ? "client" : "");
+            if (objects == 0) {  // their handles are the connection's own
+                EXPECT_EQ(target.request, request);
+            }
+            sent.result() = yva::result::False;
+            for (std::size_t i = 0; i < signature.count; ++i) {
+                if (signature.arguments[i].form != ArgumentForm::OutObject) continue;
+                void* place = sent.slots()[i].value;
+                EXPECT_EQ(place && *static_cast<void**>(place), !variation.nulls);
+                answer.slots()[i].handle = sent.slots()[i].handle = 0;
+            }
+            EXPECT_EQ(sent.Bytes(signature.servedReply), answer.Bytes(signature.servedReply));
         }
-        EXPECT_EQ(object.references(), 0u);
+        behind.connection.server.Disconnect();
+        behind.connection.client.Disconnect();
+        EXPECT_EQ(behind.object.references(), 0u);
     }
     EXPECT_EQ(host.tracer.TakeLines(), std::vector<std::string>());
 }

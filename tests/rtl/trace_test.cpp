@@ -13,7 +13,7 @@ TEST(TraceTest, WritesNumbersInEveryBase) {
     host::Tracer tracer;
     Trace(&tracer, 300, [](TraceStream& line) {
         line << -5 << " " << 8u << " " << yva::hex << -5 << " " << yva::showbase << -5 << " " << yva::oct << 8u << " "
-             << yva::dec << ~std::uint64_t{0} << " " << static_cast<const char*>(nullptr);
+             << yva::dec << ~std::uint64_t{0} << " " << static_cast<const char*>(nullptr) << std::string_view();
     });
     Trace(&tracer, 300, [](TraceStream& line) {
         line << yva::ResultNotation{1} << " " << yva::ResultNotation{yva::result::CallFailed} << " "

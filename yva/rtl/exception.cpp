@@ -17,13 +17,13 @@ void AppendInterface(string16_t& text, std::uint32_t iid) {
     WriteUnsigned(text, eightDigits, iid, 16);
 }
 
-// Everything about an exception; empty when there is no memory for it.
+// Everything about an exception; empty when it cannot be put together.
 string16_t Describe(const Exception& exception) try {
     string16_t text = Widen(exception.what());
     text.append(u" - ").append(exception.DisplayText()).append(u". At ").append(Widen(exception.file())).append(u"(");
     WriteUnsigned(text, {}, exception.line(), 10);
     return text.append(u") ");
-} catch (const std::bad_alloc&) {
+} catch (...) {
     return {};
 }
 

@@ -11,6 +11,7 @@ namespace yva {
 namespace {
 
 constexpr char32_t surrogates = 0xd800, lowSurrogates = 0xdc00, endOfSurrogates = 0xe000, beyondUnits = 0x10000;
+constexpr char32_t lastCharacter = 0x10ffff;
 
 // Calls the function with every character of a multibyte text. False at one that the locale does not know.
 template <class Function>
@@ -20,6 +21,7 @@ bool ForEachCharacter(std::string_view text, Function function) {
         std::mbstate_t state = {};
         std::size_t length = std::mbrtowc(&character, text.data(), text.size(), &state);
         if (length > text.size()) return false;  // also the two values that stand for errors
+        if (static_cast<char32_t>(character) > lastCharacter) return false;  // some locales read on beyond it
         length = std::max<std::size_t>(length, 1);
         function(static_cast<char32_t>(character));
         text.remove_prefix(length);

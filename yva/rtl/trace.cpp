@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 #include <utility>
 
 namespace yva {
@@ -27,7 +26,7 @@ char* TraceStream::Reserve(std::size_t count) {
 }
 
 TraceStream& TraceStream::operator<<(std::string_view text) {
-    if (char* place = Reserve(text.size())) std::memcpy(place, text.data(), text.size());
+    if (char* place = Reserve(text.size())) text.copy(place, text.size());
     return *this;
 }
 

@@ -197,8 +197,9 @@ struct Transfer<const Character*> {
     static constexpr const Storage* storage = &storageOf<vector_t<Unit>>;
 
     static void Bind(ArgumentSlot& slot, const Character* text) {
+        const Character* end = text ? text + std::char_traits<Character>::length(text) + 1 : nullptr;
         slot.value = const_cast<Character*>(text);
-        if (text) slot.word = reinterpret_cast<std::uint64_t>(text + std::char_traits<Character>::length(text) + 1);
+        slot.word = reinterpret_cast<std::uint64_t>(end);
     }
     static const Character* Take(ArgumentSlot& slot) {
         const auto& units = *static_cast<vector_t<Unit>*>(slot.value);

@@ -1,0 +1,57 @@
+#include "platform/platform.h"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <ctime>
+#include <thread>
+
+namespace {
+
+using platform::GetPriority;
+using platform::Priority;
+using platform::SetPriority;
+
+TEST(PlatformTest, CountsTimeFrom1601) {
+    constexpr std::uint64_t secondsUntil1970 = 11'644'473'600;
+    const std::uint64_t seconds = platform::SystemTime() / 10'000'000 - secondsUntil1970;
+    EXPECT_NEAR(static_cast<double>(seconds), static_cast<double>(std::time(nullptr)), 2);
+}
+
+// What the system itself says of the calling thread.
+struct State {
+    int policy = sched_getscheduler(0);
+    long io = syscall(SYS_ioprio_get, 1, 0);
+    friend bool operator==(const State&, const State&) = default;
+};
+
+// Gives the scheduling priority that the thread had in between.
+std::int32_t LowerAndRestore() {
+    const std::int32_t scheduling = GetPriority(Priority::Scheduling), io = GetPriority(Priority::Io);
+    SetPriority(Priority::Scheduling, -1);
+    SetPriority(Priority::Io, 0);
+    const std::int32_t lowered = GetPriority(Priority::Scheduling);
+    SetPriority(Priority::Scheduling, scheduling);
+    SetPriority(Priority::Io, io);
+    return lowered;
+}
+
+TEST(PlatformTest, GivesAThreadBackAsItWas) {
+    std::thread([] {
+        const State normal;
+        EXPECT_EQ(LowerAndRestore(), -1);
+        EXPECT_EQ(State(), normal);
+
+        // With a policy and a class that the host chose for it, a thread is left alone.
+        const sched_param parameters = {};
+        sched_setscheduler(0, SCHED_IDLE, &parameters);
+        syscall(SYS_ioprio_set, 1, 0, 2 << 13 | 7);
+        const State chosen;
+        EXPECT_EQ(LowerAndRestore(), 0);
+        EXPECT_EQ(State(), chosen);
+    }).join();
+}
+
+}  // namespace

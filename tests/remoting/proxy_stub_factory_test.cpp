@@ -1,0 +1,121 @@
+#include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
+
+#include <gtest/gtest.h>
+
+#include "components/performance_tools/performance_tools.h"
+#include "host/connection.h"
+#include "tests/support/module.h"
+
+namespace {
+
+using namespace yva::remoting;
+using namespace yva::result;
+using performance_tools::ILargeFilesRegistry;
+
+class ProxyStubFactoryTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(test::module.Create(host_.locator, 0x1b9bfebd, component_), Ok);
+        component_->QueryInterface(IPSFactoryRegistry2::iid, registry_.Receive());
+        component_->QueryInterface(IProxyStubFactoryExplorer::iid, explorer_.Receive());
+        record_ = host_.services(true);
+        record_.connection = &connection_.client;
+        record_.marshaller = &connection_.client;
+        blocks_ = host_.allocator.blocks();
+    }
+    void TearDown() override { EXPECT_EQ(host_.allocator.blocks(), blocks_); }
+
+    // Makes a proxy and a stub of it, which both have to work.
+    void ExpectBoth(auto makeProxy, auto makeStub) {
+        yva::intrusive_ptr<yva::IObject> proxy, stub;
+        EXPECT_EQ(makeProxy(proxy.Receive()), Ok);
+        EXPECT_EQ(makeStub(proxy.get(), stub.Receive()), Ok);
+        yva::intrusive_ptr<yva::IObject> facet;
+        EXPECT_EQ(stub->QueryInterface(IObjectStub3::iid, facet.Receive()), Ok);
+    }
+
+    host::Host host_{test::module};
+    host::Connection connection_{host_};
+    CreationRecord record_;
+    CreationContext context_{&record_, CreationContext::Kind};
+    yva::intrusive_ptr<IProxyStubFactory> component_;
+    yva::intrusive_ptr<IPSFactoryRegistry2> registry_;
+    yva::intrusive_ptr<IProxyStubFactoryExplorer> explorer_;
+    long blocks_ = 0;
+};
+
+TEST_F(ProxyStubFactoryTest, ListsTheInterfacesOfItsComponentInOrder) {
+    yva::vector_t<std::uint32_t> iids;
+    iids.resize(8);
+    EXPECT_EQ(registry_->EnumerateInterfaces(&iids), Ok);
+    EXPECT_EQ(iids, (yva::vector_t<std::uint32_t>{0xa2719506, 0xa463adc8, 0x828a3834, 0xace87427, 0x5f4e714b}));
+    EXPECT_EQ(registry_->Unsupported1(), NotSupported);
+}
+
+TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
+    const std::uint32_t iid = ILargeFilesRegistry::iid;
+    ExpectBoth([&](void** out) { return component_->CreateProxy(iid, &context_, 1, out); },
+               [&](auto* target, void** out) { return component_->CreateStub(iid, &context_, target, out); });
+
+    yva::vector_t<FactoryEntry> entries;
+    ASSERT_EQ(explorer_->GetEntries(&entries), Ok);
+    ASSERT_EQ(entries.size(), 5u);
+    const FactoryEntry& entry = entries[1];
+    EXPECT_EQ(entry.index, 1u);
+    EXPECT_EQ(entry.iid, iid);
+    ExpectBoth(
+        [&](void** out) { return entry.factory->CreateProxy(entry.index, &context_, 1, out); },
+        [&](auto* target, void** out) { return entry.factory->CreateStub(entry.index, &context_, target, out); });
+    void* out = nullptr;
+    EXPECT_EQ(entry.factory->CreateProxy(5, &context_, 1, &out), NotFound);
+
+    // The factory of one interface, and one of all rows, bring their own services.
+    for (const bool single : {true, false}) {
+        yva::intrusive_ptr<IPSFactory> factory;
+        if (single) {
+            ASSERT_EQ(registry_->GetFactoryForInterface(iid, reinterpret_cast<IPSFactory**>(factory.Receive())), Ok);
+        } else {
+            ASSERT_EQ(entry.factory->QueryInterface(IPSFactory::iid, factory.Receive()), Ok);
+        }
+        ExpectBoth([&](void** place) { return factory->CreateProxy(iid, &connection_.client, 1, place); },
+                   [&](auto* target, void** place) { return factory->CreateStub(iid, target, place); });
+        EXPECT_EQ(factory->CreateProxy(0x99, &connection_.client, 1, &out), single ? InterfaceNotSupported : NotFound);
+        EXPECT_EQ(factory->CreateProxy(iid, nullptr, 1, &out), InvalidArgument);
+        EXPECT_EQ(factory->CreateStub(iid, nullptr, &out), InvalidArgument);
+        yva::intrusive_ptr<IProxyStubFactoryExplorer> explorer;
+        ASSERT_EQ(factory->QueryInterface(IProxyStubFactoryExplorer::iid, explorer.Receive()), Ok);
+        yva::vector_t<FactoryEntry> own;
+        EXPECT_EQ(explorer->GetEntries(&own), Ok);
+        EXPECT_EQ(own.size(), single ? 1u : 5u);
+    }
+}
+
+TEST_F(ProxyStubFactoryTest, RefusesWhatItCannotMake) {
+    void* out = nullptr;
+    const std::uint32_t iid = ILargeFilesRegistry::iid;
+    const CreationContext foreign{&record_, 1}, empty{nullptr, CreationContext::Kind};
+    for (const CreationContext* context : {&foreign, &empty, static_cast<const CreationContext*>(nullptr)}) {
+        EXPECT_EQ(component_->CreateProxy(iid, context, 1, &out), InvalidVersion);
+        EXPECT_EQ(component_->CreateStub(iid, context, &host_.tracer, &out), InvalidVersion);
+    }
+    EXPECT_EQ(component_->CreateProxy(0x99, &context_, 1, &out), NotFound);
+    EXPECT_EQ(component_->CreateProxy(iid, &context_, 1, nullptr), InvalidArgument);
+    IPSFactory* none = nullptr;
+    EXPECT_EQ(registry_->GetFactoryForInterface(0x99, &none), NotFound);
+
+    host_.allocator.FailAfter(0);
+    EXPECT_EQ(component_->CreateProxy(iid, &context_, 1, &out), OutOfMemory);
+    EXPECT_EQ(component_->CreateStub(iid, &context_, &host_.tracer, &out), OutOfMemory);
+    yva::vector_t<FactoryEntry> entries;
+    EXPECT_EQ(explorer_->GetEntries(&entries), OutOfMemory);
+    EXPECT_EQ(registry_->GetFactoryForInterface(iid, &none), OutOfMemory);
+    host_.allocator.FailAfter(-1);
+
+    host_.locator.Offer(ISerializer::iid, nullptr);
+    yva::intrusive_ptr<IPSFactory> factory;
+    ASSERT_EQ(registry_->GetFactoryForInterface(iid, reinterpret_cast<IPSFactory**>(factory.Receive())), Ok);
+    EXPECT_EQ(factory->CreateProxy(iid, &connection_.client, 1, &out), InterfaceNotSupported);
+    EXPECT_EQ(factory->CreateStub(iid, &host_.tracer, &out), InterfaceNotSupported);
+}
+
+}  // namespace

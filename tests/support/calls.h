@@ -1,0 +1,153 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/connection.h"
+#include "tests/support/module.h"
+#include "tests/support/sampler.h"
+
+// What it takes to call any method of any interface, knowing nothing but its row.
+namespace test {
+
+using namespace yva::remoting;
+using yva::result_t;
+using yva::result::Ok;
+
+// An object of whatever interface it is asked for; nobody calls it.
+struct AnyObject final : host::Service<yva::IObject> {
+    result_t QueryInterface(std::uint32_t, void** out) override {
+        *out = this;
+        AddRef();
+        return Ok;
+    }
+};
+
+// The arguments of one call, built as a stub builds them and filled with something to recognise.
+class Arguments {
+public:
+    Arguments(host::Host& host, const Signature& signature)
+        : host_(host), signature_(signature), memory_(signature.storageSize + storageAlignment) {
+        void* aligned = memory_.data();
+        std::size_t space = memory_.size();
+        std::align(storageAlignment, signature.storageSize, aligned, space);
+        values_.emplace(signature, slots_, static_cast<std::byte*>(aligned), result_);
+    }
+
+    ArgumentSlot* slots() { return slots_ + 1; }
+    result_t& result() { return result_; }
+    void Fill(const yva::TypeDescriptor* list) {
+        test::Sampler sampler(*host_.services(true).provider, host_.allocator, nullptr);
+        sampler.Record(reinterpret_cast<std::uint8_t*>(slots_), list);
+        for (std::size_t i = 0; i < signature_.count; ++i) {
+            const RemoteArgument3& argument = signature_.arguments[i];
+            ArgumentSlot& slot = slots()[i];
+            if (argument.form == ArgumentForm::InObject) slot.handle = 0;
+            if (argument.form != ArgumentForm::RequestedRecord) continue;
+            const yva::TypeDescriptor* type = host_.FindType(argument.id);
+            auto& record = *static_cast<yva::any_struct_t*>(slot.value);
+            record = yva::any_struct_t::Create(*type, nullptr, &host_.allocator);
+            sampler.Record(static_cast<std::uint8_t*>(record.object()), type);
+            slot.word = argument.id;
+        }
+    }
+    std::string Bytes(const yva::TypeDescriptor* list) {
+        std::uint8_t* data = nullptr;
+        std::uint32_t size = 0;
+        const auto services = host_.services(true);
+        EXPECT_EQ(services.serializer->Serialize(slots_, list, &host_.allocator, &data, &size), Ok);
+        std::string bytes(reinterpret_cast<char*>(data), size);
+        host_.allocator.Free(data);
+        return bytes;
+    }
+
+private:
+    host::Host& host_;
+    const Signature& signature_;
+    std::vector<std::byte> memory_;
+    ArgumentSlot slots_[1 + maximumArguments];
+    result_t result_ = Ok;
+    std::optional<CallAbstraction6> values_;
+};
+
+// The connection behind the target.
+class Target final : public host::Service<IConnection>, public IObjectMarshaller {
+public:
+    explicit Target(AnyObject& object) : object_(object) {}
+
+    std::string reply;
+    bool answersObjects = true;
+
+    int calls = 0;
+    std::uint16_t methodId = 0;
+    std::string request;
+    std::string identity;
+    int objects = 0;
+
+    std::uint32_t AddRef() override { return Service::AddRef(); }
+    std::uint32_t Release() override { return Service::Release(); }
+    result_t QueryInterface(std::uint32_t, void** out) override {
+        *out = nullptr;
+        return yva::result::InterfaceNotSupported;
+    }
+    result_t SendReceive(std::uint64_t, std::uint16_t id, std::uint64_t size, const std::uint8_t* data,
+                         yva::vector_t<std::uint8_t>* answer) override {
+        ++calls;
+        methodId = id;
+        request.assign(reinterpret_cast<const char*>(data), size);
+        identity = host::CurrentIdentity();
+        answer->resize(reply.size());
+        std::copy(reply.begin(), reply.end(), answer->begin());
+        return Ok;
+    }
+    result_t MarshalObject(std::uint32_t, void*, std::uint64_t* handle) override {
+        ++objects;
+        *handle = 7;
+        return Ok;
+    }
+    result_t UnmarshalObject(std::uint64_t, std::uint32_t, void** object) override {
+        return object_.QueryInterface(0, object);
+    }
+    result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
+    result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
+    result_t OfferFinalRelease(std::uint64_t, DestroyProxy) override { return Ok; }
+    result_t Unused1() override { return yva::result::NotImplemented; }
+    result_t Unused2() override { return yva::result::NotImplemented; }
+    result_t Unused3() override { return yva::result::NotImplemented; }
+
+private:
+    AnyObject& object_;
+};
+
+// Any interface behind a connection: a proxy, a stub, and a second proxy as the stub's target, whose connection ends in
+// the Target.
+class Behind {
+public:
+    Behind(host::Host& host, const ProxyStubTableRow& interface, const host::ConnectionOptions& options)
+        : target(object), connection(host, options) {
+        CreationRecord record = host.services(options.nulls);
+        record.connection = &target;
+        record.marshaller = &target;
+        const CreationContext context{&record, CreationContext::Kind};
+        host.FindFactory(interface.iid)->CreateProxy(interface.iid, &context, 1, behind_.Receive());
+        std::uint64_t handle = 0;
+        connection.server.MarshalObject(interface.iid, behind_.get(), &handle);
+        connection.client.UnmarshalObject(handle, interface.iid, proxy.Receive());
+    }
+
+    AnyObject object;
+    Target target;
+
+private:
+    yva::intrusive_ptr<yva::IObject> behind_;
+
+public:
+    host::Connection connection;
+    yva::intrusive_ptr<yva::IObject> proxy;
+};
+
+}  // namespace test
