@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "yva/rtl/exception.h"
+
 namespace host {
 
 using namespace yva::remoting;
@@ -110,29 +112,31 @@ result_t Endpoint::CreateStubHandle(std::uint32_t iid, void* object, std::uint64
 }
 
 result_t Endpoint::MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) {
-    const std::lock_guard lock(mutex_);
-    std::uint64_t& known = handles_[{object, iid}];
-    if (known == 0) {
-        Export entry{.iid = iid,
-                     .object = yva::intrusive_ptr(static_cast<yva::IObject*>(object)),
-                     .stub = nullptr,
-                     .ropeStub = nullptr};
-        if (IProxyStubFactory* factory = host_.FindFactory(iid)) {
-            const CreationRecord record = host_.services(options_.nulls);
-            const CreationContext context{&record, CreationContext::Kind};
-            const result_t code = factory->CreateStub(iid, &context, entry.object.get(), entry.stub.Receive());
-            if (yva::Failed(code)) {
-                handles_.erase({object, iid});
-                return code;
-            }
-            entry.stub->QueryInterface(IObjectStub3::iid, entry.ropeStub.Receive());
-        }
-        known = ++lastHandle_;
-        exports_.emplace(known, std::move(entry));
+    return yva::ResultOf([&] {
+        const std::lock_guard lock(mutex_);
+        const auto known = handles_.find({object, iid});
+        *handle = known == handles_.end() ? AddExport(iid, static_cast<yva::IObject*>(object)) : known->second;
+        ++exports_.at(*handle).sent;
+    });
+}
+
+std::uint64_t Endpoint::AddExport(std::uint32_t iid, yva::IObject* object) {
+    Export entry{.iid = iid, .object = yva::intrusive_ptr(object), .stub = nullptr, .ropeStub = nullptr};
+    if (IProxyStubFactory* factory = host_.FindFactory(iid)) {
+        const CreationRecord record = host_.services(options_.nulls);
+        const CreationContext context{&record, CreationContext::Kind};
+        const result_t code = factory->CreateStub(iid, &context, object, entry.stub.Receive());
+        if (yva::Failed(code)) throw yva::ResultCodeException("host/connection", __LINE__, code);
+        entry.stub->QueryInterface(IObjectStub3::iid, entry.ropeStub.Receive());
     }
-    ++exports_.at(known).sent;
-    *handle = known;
-    return Ok;
+    const auto added = exports_.emplace(++lastHandle_, std::move(entry)).first;
+    try {
+        handles_.emplace(std::pair(object, iid), lastHandle_);
+    } catch (...) {
+        exports_.erase(added);
+        throw;
+    }
+    return lastHandle_;
 }
 
 result_t Endpoint::CreateProxy(std::uint64_t handle, std::uint32_t iid, void** proxy) {
@@ -150,22 +154,27 @@ result_t Endpoint::UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void
         peer_->Forget(handle, 1);
         return Ok;
     }
-    const std::lock_guard lock(mutex_);
-    auto known = imports_.find(handle);
-    if (known == imports_.end()) {
-        CreationRecord record = host_.services(options_.nulls);
-        record.connection = this;
-        record.marshaller = this;
-        const CreationContext context{&record, CreationContext::Kind};
-        const result_t code = host_.FindFactory(iid)->CreateProxy(iid, &context, handle, object);
-        if (yva::Failed(code)) return code;
-        known = imports_.emplace(handle, Import{static_cast<yva::IObject*>(*object)}).first;
-    } else {
-        known->second.revived |= known->second.proxy->AddRef() == 1;
-        *object = known->second.proxy;
-    }
-    ++known->second.received;
-    return Ok;
+    return yva::ResultOf([&] {
+        const std::lock_guard lock(mutex_);
+        const auto [known, isNew] = imports_.try_emplace(handle);
+        Import& import = known->second;
+        if (isNew) {
+            CreationRecord record = host_.services(options_.nulls);
+            record.connection = this;
+            record.marshaller = this;
+            const CreationContext context{&record, CreationContext::Kind};
+            const result_t code = host_.FindFactory(iid)->CreateProxy(iid, &context, handle, object);
+            if (yva::Failed(code)) {
+                imports_.erase(known);
+                throw yva::ResultCodeException("host/connection", __LINE__, code);
+            }
+            import.proxy = static_cast<yva::IObject*>(*object);
+        } else {
+            import.revived |= import.proxy->AddRef() == 1;
+            *object = import.proxy;
+        }
+        ++import.received;
+    });
 }
 
 result_t Endpoint::OfferFinalRelease(std::uint64_t handle, DestroyProxy) {

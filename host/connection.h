@@ -70,12 +70,13 @@ private:
         std::uint64_t sent = 0;  // how often its handle went out
     };
     struct Import {
-        yva::IObject* proxy;  // not counted: it announces its end
+        yva::IObject* proxy = nullptr;  // not counted: it announces its end
         std::uint64_t received = 0;
         bool revived = false;  // handed out again after its last reference was gone
     };
     class CallContext;
 
+    std::uint64_t AddExport(std::uint32_t iid, yva::IObject* object);
     Export Find(std::uint64_t handle) const;
     void Forget(std::uint64_t handle, std::uint64_t count);
 
@@ -88,7 +89,7 @@ private:
     mutable std::mutex mutex_;
     std::uint64_t lastHandle_ = 0;
     std::unordered_map<std::uint64_t, Export> exports_;
-    std::map<std::pair<void*, std::uint32_t>, std::uint64_t> handles_;
+    std::map<std::pair<void*, std::uint32_t>, std::uint64_t> handles_;  // by object and interface
     std::unordered_map<std::uint64_t, Import> imports_;
 };
 

@@ -186,8 +186,9 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
         if (facet.code != result::NotFound) trace(failure("QueryInterface failed on remote side", facet.code));
         return facet.code;
     }
-    if (const result_t code = marshaller_->CreateProxy(facet.handle, iid, out); Failed(code)) {
-        trace(failure("Cannot create a proxy for a queried interface", code), ", facet handle = ", facet.handle);
+    const std::uint64_t handle = facet.handle;
+    if (const result_t code = marshaller_->CreateProxy(handle, iid, out); Failed(code)) {
+        trace(failure("Cannot create a proxy for a queried interface", code), ", facet handle = ", handle);
         return result::ReplyFailed;
     }
     return result::Ok;

@@ -1,0 +1,114 @@
+#include "tests/support/memory.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "components/unwanted_products/unwanted_products.h"
+#include "tests/support/calls.h"
+
+// Memory may run out at any moment. Here the first allocation is refused, then the second, and so on until the work
+// succeeds: until then every answer is a result code, and afterwards nothing is missing.
+namespace {
+
+using namespace test;
+using yva::result::CallFailed;
+using yva::result::OutOfMemory;
+using yva::result::ReplyFailed;
+
+bool IsHonest(result_t code) {
+    return code == OutOfMemory || code == CallFailed || code == ReplyFailed;
+}
+
+// Gives the number of allocations that the work needs.
+long UntilItSucceeds(const std::function<result_t()>& work) {
+    for (long allowed = 0;; ++allowed) {
+        result_t code;
+        bool reached;
+        {
+            const MemoryLimit limit(allowed);
+            code = work();
+            reached = limit.reached();
+        }
+        if (!yva::Failed(code)) return allowed;
+        EXPECT_TRUE(reached && IsHonest(code)) << std::hex << code << " at allocation " << allowed;
+        if (!reached) return allowed;
+    }
+}
+
+TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
+    host::Host host(test::module);
+    host.tracer.SetLevel(0);
+    const long blocks = host.allocator.blocks();
+    for (const ProxyStubTableRow* interface : AllInterfaces(host)) {
+        {
+            Behind behind(host, *interface, {});
+            for (std::size_t index = 0; index < interface->methods.size(); ++index) {
+                SCOPED_TRACE(std::to_string(interface->iid) + "." + std::to_string(index));
+                const MethodRow& method = interface->methods[index];
+                const Signature& signature = *method.signature;
+                Arguments sent(host, signature), answer(host, signature);
+                sent.Fill(signature.servedRequest);
+                answer.Fill(signature.servedReply);
+                bool unchanged = true;
+                for (std::size_t i = 0; i < signature.count; ++i) {
+                    const RemoteArgument3& argument = signature.arguments[i];
+                    unchanged &= argument.direction == Direction::In;
+                    if (argument.form == ArgumentForm::InObject)
+                        behind.object.QueryInterface(0, &sent.slots()[i].value);
+                    if (argument.form == ArgumentForm::OutObject) answer.slots()[i].handle = 9;
+                }
+                behind.target.reply = answer.Bytes(signature.servedReply) + std::string(4, '\0');
+                const std::string before = sent.Bytes(signature.servedRequest);
+                UntilItSucceeds([&] { return method.call(behind.proxy.get(), sent.slots()); });
+                // What a reply would have filled may be half filled, but is still good for its destructor.
+                if (unchanged) {
+                    for (std::size_t i = 0; i < signature.count; ++i) sent.slots()[i].handle = 0;
+                    EXPECT_EQ(sent.Bytes(signature.servedRequest), before);
+                }
+            }
+            behind.connection.server.Disconnect();
+            behind.connection.client.Disconnect();
+            EXPECT_EQ(behind.object.references(), 0u);
+        }
+        ASSERT_EQ(host.allocator.blocks(), blocks) << std::hex << interface->iid;
+    }
+}
+
+TEST(MemoryTest, EveryObjectOfTheModuleIsBuiltOrNot) {
+    host::Host host(test::module);
+    host.tracer.SetLevel(0);
+    const long blocks = host.allocator.blocks();
+    for (const host::Component& component : host.components()) {
+        std::vector<std::uint32_t> classIds;
+        for (const auto& registry : component.registries) classIds.push_back(registry.classId);
+        for (const auto& factory : component.factories) classIds.push_back(factory.classId);
+        for (const std::uint32_t classId : classIds) {
+            yva::intrusive_ptr<yva::IObject> object;
+            EXPECT_GT(UntilItSucceeds([&] { return test::module.Create(host.locator, classId, object); }), 1);
+            object = nullptr;
+            EXPECT_EQ(host.allocator.blocks(), blocks);
+        }
+    }
+}
+
+TEST(MemoryTest, ASubscriptionIsMadeOrNot) {
+    using Subscription = antimalware::unwanted_products::IUnwantedProductRegistryEventsSubscription;
+    host::Host host(test::module);
+    host.tracer.SetLevel(0);
+    const long blocks = host.allocator.blocks();
+    {
+        Behind behind(host, Subscription::remoting, {});
+        behind.target.reply = std::string(8, '\0');
+        auto* proxy = static_cast<Subscription*>(behind.proxy.get());
+        auto* subscriber =
+            reinterpret_cast<antimalware::unwanted_products::IUnwantedProductRegistryEvents*>(&behind.object);
+        UntilItSucceeds([&] { return proxy->Subscribe(subscriber); });
+        UntilItSucceeds([&] { return proxy->Unsubscribe(subscriber); });
+        behind.connection.client.Disconnect();
+        EXPECT_EQ(behind.object.references(), 0u);
+    }
+    EXPECT_EQ(host.allocator.blocks(), blocks);
+}
+
+}  // namespace

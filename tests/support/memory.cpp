@@ -1,0 +1,56 @@
+#include "tests/support/memory.h"
+
+#include <cstddef>
+#include <cstdlib>
+#include <new>
+
+namespace {
+
+constexpr long unlimited = -1;
+thread_local long left = unlimited;
+thread_local bool refused = false;
+
+bool Refuse() {
+    if (left == unlimited) return false;
+    if (left > 0) {
+        --left;
+        return false;
+    }
+    refused = true;
+    return true;
+}
+
+}  // namespace
+
+// The linker leads every call of malloc in the module and the host here.
+extern "C" void* __real_malloc(std::size_t size);
+extern "C" void* __wrap_malloc(std::size_t size) {
+    return Refuse() ? nullptr : __real_malloc(size);
+}
+
+void* operator new(std::size_t size) {
+    void* block = Refuse() ? nullptr : __real_malloc(size ? size : 1);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+void operator delete(void* block) noexcept {
+    std::free(block);
+}
+void operator delete(void* block, std::size_t) noexcept {
+    std::free(block);
+}
+
+namespace test {
+
+MemoryLimit::MemoryLimit(long blocks) {
+    refused = false;
+    left = blocks;
+}
+MemoryLimit::~MemoryLimit() {
+    left = unlimited;
+}
+bool MemoryLimit::reached() const {
+    return refused;
+}
+
+}  // namespace test
