@@ -1,1 +1,202 @@
+// What a call costs beside what its serializing costs alone. The connection leads straight to the stub and the services
+// do nothing but their work, so that the rest is the module's.
 #include <benchmark/benchmark.h>
+
+#include "components/performance_tools/performance_tools.h"
+#include "host/host.h"
+
+extern "C" yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
+extern "C" yva::result_t yvaCanUnloadModule();
+
+namespace {
+
+using namespace yva::remoting;
+using performance_tools::ILargeFilesRegistry;
+using performance_tools::LargeFileInfo;
+using yva::result_t;
+using yva::result::Ok;
+
+class Registry final : public host::Service<ILargeFilesRegistry> {
+public:
+    explicit Registry(std::size_t files) {
+        files_.resize(files);
+        for (LargeFileInfo& file : files_) file.path = u"C:\\Users\\Somebody\\Videos\\holiday.mp4";
+    }
+    result_t GetTotalScanResult(performance_tools::TotalLargeFilesScanResult& result) override {
+        result.filesCount = 7;
+        return Ok;
+    }
+    result_t GetLargeFiles(performance_tools::file_type, std::uint32_t, std::uint32_t, bool,
+                           performance_tools::sort_type, yva::vector_t<LargeFileInfo>& files) override {
+        files = files_;
+        return Ok;
+    }
+    result_t Method2(std::uint32_t) override { return Ok; }
+    result_t Method3(std::uint32_t) override { return Ok; }
+    result_t Method4() override { return Ok; }
+    result_t Method5(bool&, bool&) override { return Ok; }
+    result_t Method6() override { return Ok; }
+    result_t Method7() override { return Ok; }
+
+private:
+    yva::vector_t<LargeFileInfo> files_;
+};
+
+// The shortest way from a proxy to a stub. It is its own marshaller and the context of its calls.
+class Wire final : public IConnection, public IRopeChannel, public IObjectMarshaller {
+public:
+    yva::intrusive_ptr<IObjectStub3> stub;
+
+    std::uint32_t AddRef() override { return 1; }
+    std::uint32_t Release() override { return 1; }
+    result_t QueryInterface(std::uint32_t iid, void** out) override {
+        *out = iid == IRopeChannel::iid        ? static_cast<IRopeChannel*>(this)
+               : iid == IObjectMarshaller::iid ? static_cast<void*>(static_cast<IObjectMarshaller*>(this))
+                                               : nullptr;
+        return *out ? Ok : yva::result::InterfaceNotSupported;
+    }
+    result_t SendReceive(std::uint64_t, std::uint32_t methodId, const yva::rope_v1::Node* request,
+                         yva::rope_v1::Writer* reply) override {
+        return stub->Dispatch(static_cast<std::uint16_t>(methodId), request, reply, static_cast<IConnection*>(this));
+    }
+    result_t SendReceive(std::uint64_t, std::uint16_t, std::uint64_t, const std::uint8_t*,
+                         yva::vector_t<std::uint8_t>*) override {
+        return yva::result::NotImplemented;
+    }
+    result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
+    result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
+    result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
+    result_t UnmarshalObject(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
+    result_t OfferFinalRelease(std::uint64_t, DestroyProxy) override { return Ok; }
+    result_t Unused1() override { return Ok; }
+    result_t Unused2() override { return Ok; }
+    result_t Unused3() override { return Ok; }
+};
+
+// A proxy whose calls reach a registry with so many files.
+struct Setup {
+    explicit Setup(std::size_t files) : registry(files) {
+        CreationRecord record = host.services(true);
+        record.connection = &wire;
+        record.marshaller = &wire;
+        const CreationContext context{&record, CreationContext::Kind};
+        IProxyStubFactory* factory = host.FindFactory(ILargeFilesRegistry::iid);
+        yva::intrusive_ptr<yva::IObject> stub;
+        factory->CreateStub(ILargeFilesRegistry::iid, &context, &registry, stub.Receive());
+        stub->QueryInterface(IObjectStub3::iid, wire.stub.Receive());
+        factory->CreateProxy(ILargeFilesRegistry::iid, &context, 1, proxy.Receive());
+    }
+
+    host::Host host{host::Module{yvaGetObjectFactory, yvaCanUnloadModule}};
+    Registry registry;
+    Wire wire;
+    yva::intrusive_ptr<ILargeFilesRegistry> proxy;
+};
+
+// The same without the module: what any way of making the call has to do. Both sides hold the arguments in their own
+// variables, and the serializer goes from one to the other.
+class Exchange {
+public:
+    Exchange(Setup& setup, std::size_t method)
+        : services_(setup.host.services(true)), signature_(*ILargeFilesRegistry::remoting.methods[method].signature) {}
+
+    template <class... P>
+    void Bind(ArgumentSlot* slots, result_t& result, P&... arguments) {
+        ArgumentSlot* slot = slots;
+        slot->value = &result;
+        ((Transfer<P>::Bind(*++slot, arguments), slot->handle = 0, slot->reference = slot), ...);
+    }
+    template <class Call>
+    void Run(Call call) {
+        Carry(caller, signature_.sentRequest, target, signature_.servedRequest);
+        call();
+        Carry(target, signature_.servedReply, caller, signature_.sentReply);
+    }
+
+    ArgumentSlot caller[1 + maximumArguments], target[1 + maximumArguments];
+
+private:
+    void Carry(ArgumentSlot* from, const yva::TypeDescriptor* sent, ArgumentSlot* to,
+               const yva::TypeDescriptor* received) {
+        std::uint8_t* data = nullptr;
+        std::uint32_t size = 0;
+        services_.serializer->Serialize(from, sent, services_.allocator, &data, &size);
+        const ByteRange range{data, data + size};
+        ISerializer::Target destination{to, received, nullptr};
+        services_.serializer->Deserialize(&range, &destination, &size, 0x10000);
+        if (data) services_.allocator->Free(data);
+    }
+
+    CreationRecord services_;
+    const Signature& signature_;
+};
+
+// A kind of call, made through the module and without it.
+struct Number {
+    static constexpr std::size_t method = 2, files = 0;
+    static result_t Whole(Setup& setup) { return setup.proxy->Method2(7); }
+    static void Alone(Setup& setup, Exchange& exchange) {
+        std::uint32_t sent = 7, received = 0;
+        result_t result = Ok, answer = Ok;
+        exchange.Bind(exchange.caller, result, sent);
+        exchange.Bind(exchange.target, answer, received);
+        exchange.Run([&] { answer = setup.registry.Method2(received); });
+    }
+};
+struct Record {
+    static constexpr std::size_t method = 0, files = 0;
+    using Result = performance_tools::TotalLargeFilesScanResult;
+    static result_t Whole(Setup& setup) {
+        Result total;
+        return setup.proxy->GetTotalScanResult(total);
+    }
+    static void Alone(Setup& setup, Exchange& exchange) {
+        Result total, found;
+        result_t result = Ok, answer = Ok;
+        exchange.Bind(exchange.caller, result, total);
+        exchange.Bind(exchange.target, answer, found);
+        exchange.Run([&] { answer = setup.registry.GetTotalScanResult(found); });
+    }
+};
+struct Records {
+    static constexpr std::size_t method = 1, files = 1000;
+    static result_t Whole(Setup& setup) {
+        yva::vector_t<LargeFileInfo> total;
+        return setup.proxy->GetLargeFiles({}, 0, 0, true, {}, total);
+    }
+    static void Alone(Setup& setup, Exchange& exchange) {
+        yva::vector_t<LargeFileInfo> total, found;
+        performance_tools::file_type type = {};
+        performance_tools::sort_type order = {};
+        std::uint32_t first = 0, count = 0;
+        bool ascending = true;
+        result_t result = Ok, answer = Ok;
+        exchange.Bind(exchange.caller, result, type, first, count, ascending, order, total);
+        exchange.Bind(exchange.target, answer, type, first, count, ascending, order, found);
+        exchange.Run([&] { answer = setup.registry.GetLargeFiles(type, first, count, ascending, order, found); });
+    }
+};
+
+template <class Call>
+void Register(const std::string& name) {
+    benchmark::RegisterBenchmark((name + "/serializing alone").c_str(), [](benchmark::State& state) {
+        Setup setup(Call::files);
+        Exchange exchange(setup, Call::method);
+        for (auto _ : state) Call::Alone(setup, exchange);
+    });
+    benchmark::RegisterBenchmark((name + "/the whole call").c_str(), [](benchmark::State& state) {
+        Setup setup(Call::files);
+        for (auto _ : state) {
+            if (Call::Whole(setup) != Ok) state.SkipWithError("the call failed");
+        }
+    });
+}
+
+[[maybe_unused]] const bool registered = [] {
+    Register<Number>("a call with one number");
+    Register<Record>("a call with a record of seven members");
+    Register<Records>("a call with 1,000 records in its reply");
+    return true;
+}();
+
+}  // namespace

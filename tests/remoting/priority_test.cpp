@@ -35,15 +35,15 @@ TEST(PriorityTest, TheServingThreadIsLoweredForTheCallAlone) {
     OnNewThread([] {
         const CallPriority lowered{{0x3f, 0x3e, 0x3f, 0}}, normal{{0x40, 0x40, 0x40, 0}};
         {
-            const ScopedCallPriority scope(&lowered, CallPriority::Thread | CallPriority::Io);
+            const ScopedCallPriority scope(lowered, CallPriority::Thread | CallPriority::Io);
             EXPECT_EQ(GetPriority(Priority::Scheduling), -1);
             EXPECT_EQ(GetPriority(Priority::Io), 0);
-            const ScopedCallPriority within(&normal, CallPriority::AllParts);  // changes nothing
+            const ScopedCallPriority within(normal, CallPriority::AllParts);  // changes nothing
             EXPECT_EQ(GetPriority(Priority::Io), 0);
         }
         EXPECT_EQ(GetPriority(Priority::Scheduling), 0);
         EXPECT_EQ(GetPriority(Priority::Io), 2);
-        const ScopedCallPriority none(&lowered, 0), nobody(nullptr, CallPriority::AllParts);
+        const ScopedCallPriority none(lowered, 0);
         EXPECT_EQ(GetPriority(Priority::Io), 2);
     });
 }

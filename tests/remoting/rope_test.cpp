@@ -97,7 +97,7 @@ TEST(RopeTest, AWriterOwnsWhatItIsGiven) {
     yva::vector_t<std::uint8_t> bytes{'b', 'c'};
     const std::uint8_t* block = bytes.data();
     EXPECT_EQ(writer.AppendCopy(std::span(reinterpret_cast<const std::uint8_t*>("a"), 1)), Ok);
-    EXPECT_EQ(writer.AppendMove(bytes), Ok);
+    EXPECT_EQ(writer.AppendMove(std::move(bytes)), Ok);
     EXPECT_TRUE(bytes.empty());
     *writer.Append(1) = 'd';
     struct : yva::rope_v1::IChunkVisitor {

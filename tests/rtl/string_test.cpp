@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <functional>
 #include <string>
 
@@ -31,6 +32,25 @@ protected:
 };
 using Texts = testing::Types<string8_t, string16_t>;
 TYPED_TEST_SUITE(StringTest, Texts);
+
+TYPED_TEST(StringTest, LiesInMemoryAsHostsExpect) {
+    struct Seen {
+        const void* data;
+        std::size_t size, capacity;
+        const void* allocator;
+        char inlined[16];
+    } seen;
+    static_assert(sizeof(seen) == sizeof(TypeParam));
+    for (const std::size_t length : {3, 30}) {
+        const TypeParam text(this->Sample(length), abi_v1_allocator(&this->allocator_));
+        std::memcpy(&seen, &text, sizeof(seen));
+        const auto* inlined = reinterpret_cast<const char*>(&text) + offsetof(Seen, inlined);
+        EXPECT_EQ(seen.data, length == 3 ? inlined : static_cast<const void*>(text.data()));
+        EXPECT_EQ(seen.size, length);
+        EXPECT_EQ(seen.capacity, length == 3 ? this->inlineCapacity : length);
+        EXPECT_EQ(seen.allocator, &this->allocator_);
+    }
+}
 
 TYPED_TEST(StringTest, GrowsByTheRuleThatKeepsAppendingCheap) {
     const auto inlined = this->inlineCapacity;
@@ -117,6 +137,11 @@ TYPED_TEST(StringTest, KeepsBlockAndAllocatorTogether) {
         EXPECT_EQ(target.data(), block);
         EXPECT_EQ(target, source);
 
+        TypeParam& itself = source;
+        source = itself;
+        source = std::move(itself);
+        EXPECT_EQ(source, content);
+
         TypeParam moved(std::move(source));
         EXPECT_EQ(moved, target);
         EXPECT_TRUE(source.empty());
@@ -134,24 +159,24 @@ TYPED_TEST(StringTest, KeepsBlockAndAllocatorTogether) {
 }
 
 TYPED_TEST(StringTest, KeepsItsTextWhenMemoryRunsOut) {
-    const auto content = this->Sample(20);
-    TypeParam text(content, abi_v1_allocator(&this->allocator_));
-    const std::function<void()> growing[] = {
-        [&] { text.append(text); }, [&] { text.insert(1, text); }, [&] { text.replace(0, 1, text); },
-        [&] { text.resize(99); },   [&] { TypeParam copy(text); },
+    const auto content = this->Sample(20), longer = this->Sample(50);
+    const std::function<void(TypeParam&)> growing[] = {
+        [&](auto& text) { text.append(text); },        [&](auto& text) { text.insert(1, text); },
+        [&](auto& text) { text.replace(0, 1, text); }, [&](auto& text) { text.assign(longer); },
+        [&](auto& text) { text.resize(99); },          [&](auto& text) { TypeParam copy(text); },
     };
-    for (const auto& work : growing) {
-        for (const long allowed : {0, 1}) {
+    for (const auto& grow : growing) {
+        for (const long allowed : {0, 1, 2}) {
+            TypeParam text(content, abi_v1_allocator(&this->allocator_));
             this->allocator_.FailAfter(allowed);
             try {
-                work();
-                text = TypeParam(content, abi_v1_allocator());  // it had enough: start again
-                text = TypeParam(content);
+                grow(text);
             } catch (const std::bad_alloc&) {
+                EXPECT_LT(allowed, 2);
                 EXPECT_EQ(text, content);
+                EXPECT_EQ(text.data()[text.size()], 0);
             }
             this->allocator_.FailAfter(-1);
-            text = TypeParam(content, abi_v1_allocator(&this->allocator_));
             EXPECT_EQ(this->allocator_.blocks(), 1);
         }
     }

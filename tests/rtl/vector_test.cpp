@@ -11,6 +11,12 @@ using yva::abi_v1_allocator;
 using yva::string16_t;
 using yva::vector_t;
 
+// Holds others of its own type, as records do.
+struct Tree {
+    std::uint32_t value = 1;
+    vector_t<Tree> children;
+};
+
 // Copies and defaults count against a limit, and then fail.
 struct Fragile {
     static inline int left = 0, alive = 0;
@@ -55,6 +61,29 @@ TEST(VectorTest, MovesElementsThatPointIntoThemselves) {
     }
 }
 
+TEST(VectorTest, MovesElementsThatOwnSomething) {
+    host::Allocator allocator;
+    {
+        vector_t<yva::intrusive_ptr<yva::IAllocator>> objects;
+        vector_t<vector_t<std::uint8_t>> vectors;
+        vector_t<Tree> trees;
+        for (std::size_t i = 1; i <= 20; ++i) {
+            objects.emplace_back(&allocator);
+            vectors.emplace_back(abi_v1_allocator(&allocator)).resize(i);
+            trees.emplace_back().children.resize(i);
+            EXPECT_EQ(allocator.references(), 2 * i);
+        }
+        const auto copy = trees;
+        for (std::size_t i = 0; i < 20; ++i) {
+            EXPECT_EQ(vectors[i].size(), i + 1);
+            EXPECT_EQ(copy[i].children.size(), i + 1);
+            EXPECT_EQ(copy[i].children[i].value, 1u);
+        }
+    }
+    EXPECT_EQ(allocator.references(), 0u);
+    EXPECT_EQ(allocator.blocks(), 0);
+}
+
 TEST(VectorTest, KeepsBlockAndAllocatorTogether) {
     host::Allocator allocator, other;
     {
@@ -85,6 +114,9 @@ TEST(VectorTest, KeepsBlockAndAllocatorTogether) {
         constructed = itself;
         constructed = std::move(const_cast<vector_t<string16_t>&>(itself));
         EXPECT_EQ(constructed.size(), 3u);
+        constructed.assign(itself.begin() + 1, itself.end());
+        EXPECT_EQ(constructed.size(), 2u);
+        EXPECT_EQ(constructed.allocator().get(), &allocator);
 
         const vector_t<string16_t> none{abi_v1_allocator(&other)};
         EXPECT_EQ(vector_t<string16_t>(none).data(), nullptr);
@@ -109,6 +141,9 @@ TEST(VectorTest, StaysAsItWasWhenAnElementOrMemoryFails) {
         for (const int limit : {0, 1, 2}) {
             Fragile::left = limit;
             EXPECT_THROW(vector.resize(7), std::runtime_error);
+            unchanged();
+            Fragile::left = limit;
+            EXPECT_THROW(vector.assign(vector.begin(), vector.end()), std::runtime_error);
             unchanged();
             Fragile::left = limit;
             EXPECT_THROW(vector_t<Fragile>{vector}, std::runtime_error);
@@ -145,7 +180,7 @@ TEST(VectorTest, TakesOverABlockOfItsAllocator) {
     host::Allocator allocator;
     auto* block = static_cast<std::uint8_t*>(allocator.Allocate(5));
     {
-        const auto bytes = vector_t<std::uint8_t>::Adopt(block, 5, abi_v1_allocator(&allocator));
+        const vector_t<std::uint8_t> bytes(block, 5, abi_v1_allocator(&allocator));
         EXPECT_EQ(bytes.data(), block);
         EXPECT_EQ(bytes.size(), 5u);
     }

@@ -3,138 +3,148 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <stdexcept>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 
 #include "yva/rtl/allocator.h"
 
 namespace yva::types {
 
 // The framework's string. Records hold it, and hosts read and write it in place: its layout is shared with them.
-// Short texts lie in the string itself. A block is always freed through the allocator that the string holds.
+// Short texts lie in the string itself, longer ones in a block from its allocator. A zero follows every text.
+//
+// A string that is made from another one, or set equal to it, has the allocator of that one from then on. Everything
+// else keeps the allocator.
 template <class Unit>
 class basic_string_t {
     using view = std::basic_string_view<Unit>;
     using traits = std::char_traits<Unit>;
 
-    static constexpr std::size_t inlineCapacity = 16 / sizeof(Unit) - 1;
-    static constexpr std::size_t limit = sizeof(Unit) == 1 ? SIZE_MAX - 1 : SIZE_MAX / 2;
+    // A block that the string has grown out of. It is freed when this ends: until then, units can be taken from it.
+    struct Free {
+        const abi_v1_allocator& allocator;
+        void operator()(Unit* block) const { allocator.Free(block); }
+    };
+    using OldBlock = std::unique_ptr<Unit, Free>;
 
 public:
-    // The block that a string has grown out of. It is freed only when the new text is in place: that may come from the
-    // old one.
-    class OldBlock {
-    public:
-        OldBlock() = default;
-        OldBlock(Unit* block, const abi_v1_allocator& allocator) : block_(block), allocator_(&allocator) {}
-        OldBlock(const OldBlock&) = delete;
-        OldBlock& operator=(const OldBlock&) = delete;
-        ~OldBlock() {
-            if (block_) allocator_->Free(block_);
-        }
-
-    private:
-        Unit* block_ = nullptr;
-        const abi_v1_allocator* allocator_ = nullptr;
-    };
-
     basic_string_t() = default;
     explicit basic_string_t(const abi_v1_allocator& allocator) : allocator_(allocator) {}
+    // Without a text the string is empty.
     basic_string_t(const Unit* text, const abi_v1_allocator& allocator = {}) : allocator_(allocator) {
-        if (text) append(text, traits::length(text));
+        if (text) append(text);
     }
     // Takes no more room than the text needs.
     explicit basic_string_t(view text, const abi_v1_allocator& allocator = {}) : allocator_(allocator) {
-        if (text.size() > limit) throw std::length_error("yva::basic_string_t constructor");
+        if (text.size() >= limit) throw std::length_error("yva::basic_string_t constructor");
         if (text.size() > inlineCapacity) {
             data_ = Allocate(text.size());
             capacity_ = text.size();
         }
-        Write(0, text);
-        SetSize(text.size());
+        append(text);
     }
-    basic_string_t(const basic_string_t& other) : allocator_(other.allocator_) { append(other.data_, other.size_); }
-    // The source is left empty, with its allocator.
-    basic_string_t(basic_string_t&& other) noexcept : allocator_(other.allocator_) { Take(other); }
-    ~basic_string_t() { FreeBlock(); }
+    basic_string_t(const basic_string_t& other) : allocator_(other.allocator_) {
+        if (other.OwnsBlock()) {
+            append(other);
+        } else {
+            CopyInline(other);
+        }
+    }
+    // The source is left empty.
+    basic_string_t(basic_string_t&& other) noexcept : allocator_(other.allocator_) {
+        if (other.OwnsBlock()) {
+            data_ = other.data_;
+            size_ = other.size_;
+            capacity_ = other.capacity_;
+        } else {
+            CopyInline(other);
+        }
+        other.data_ = other.inline_;
+        other.capacity_ = inlineCapacity;
+        other.SetSize(0);
+    }
+    ~basic_string_t() {
+        if (OwnsBlock()) allocator_.Free(data_);
+    }
 
     basic_string_t& operator=(const basic_string_t& other) {
-        if (this == &other) return *this;
-        if (allocator_ == other.allocator_) return assign(other);
-        basic_string_t copy(other);
-        swap(copy);
-        return *this;
+        return allocator_ == other.allocator_ ? assign(other) : *this = basic_string_t(other);
     }
     basic_string_t& operator=(basic_string_t&& other) noexcept {
         if (this == &other) return *this;
-        FreeBlock();
-        allocator_ = other.allocator_;
-        Take(other);
-        return *this;
+        std::destroy_at(this);
+        return *std::construct_at(this, std::move(other));
     }
     void swap(basic_string_t& other) noexcept {
-        basic_string_t taken(std::move(other));
-        other = std::move(*this);
-        *this = std::move(taken);
+        std::swap(data_, other.data_);
+        std::swap(size_, other.size_);
+        std::swap(capacity_, other.capacity_);
+        std::swap(allocator_, other.allocator_);
+        std::swap(inline_, other.inline_);
+        if (data_ == other.inline_) data_ = inline_;
+        if (other.data_ == inline_) other.data_ = other.inline_;
     }
-    friend void swap(basic_string_t& a, basic_string_t& b) noexcept { a.swap(b); }
 
     operator view() const { return {data_, size_}; }
-    const Unit* data() const { return data_; }
     Unit* data() { return data_; }
+    const Unit* data() const { return data_; }
     std::size_t size() const { return size_; }
     std::size_t capacity() const { return capacity_; }
     bool empty() const { return size_ == 0; }
-    const Unit* begin() const { return data_; }
-    const Unit* end() const { return data_ + size_; }
     Unit* begin() { return data_; }
     Unit* end() { return data_ + size_; }
-    Unit operator[](std::size_t index) const { return data_[index]; }
+    const Unit* begin() const { return data_; }
+    const Unit* end() const { return data_ + size_; }
     Unit& operator[](std::size_t index) { return data_[index]; }
+    const Unit& operator[](std::size_t index) const { return data_[index]; }
     const abi_v1_allocator& allocator() const { return allocator_; }
 
-    friend bool operator==(const basic_string_t& a, view b) { return view(a) == b; }
-    friend bool operator==(const basic_string_t& a, const Unit* b) { return view(a) == b; }
-    friend bool operator==(const basic_string_t& a, const basic_string_t& b) { return view(a) == view(b); }
+    friend bool operator==(view a, view b) { return a == b; }
 
-    // Makes room for more units behind the text, which stays as it is.
-    OldBlock reserve_extra(std::size_t extra) {
-        if (extra <= capacity_ - size_) return {};
-        return Grow(extra, size_, size_, size_, "yva::basic_string_t::reserve_extra()");
-    }
-    // Makes the string longer by a gap behind [position, position + count). The caller fills it, and may overwrite that
-    // range as well.
-    OldBlock resize_extra_at(std::size_t extra, std::size_t position, std::size_t count) {
-        const std::size_t size = size_ + extra;
-        const std::size_t tail = position + count;
-        if (extra <= capacity_ - size_) {
-            traits::move(data_ + tail + extra, data_ + tail, size_ - tail);
-            SetSize(size);
-            return {};
-        }
-        return Grow(extra, size, position, tail, "yva::basic_string_t::resize_extra_at");
-    }
-
-    // All of these may be given a part of the string itself.
-    basic_string_t& append(view text) { return append(text.data(), text.size()); }
-    basic_string_t& append(const Unit* text, std::size_t count) {
-        if (count == 0) return *this;
-        const OldBlock old = reserve_extra(count);
-        Write(size_, {text, count});
-        SetSize(size_ + count);
+    // Every text that is passed in may be a part of the string. Whatever fails leaves the string as it was.
+    basic_string_t& append(view text) {
+        const std::size_t size = size_ + text.size();
+        const OldBlock old = reserve_extra(text.size());
+        traits::copy(end(), text.data(), text.size());
+        SetSize(size);
         return *this;
     }
-    basic_string_t& append(const basic_string_t& other, std::size_t position, std::size_t count) {
-        if (position > other.size_) throw std::out_of_range("yva::basic_string_t::append()");
-        return append(other.data_ + position, std::min(count, other.size_ - position));
+    basic_string_t& append(const Unit* text, std::size_t count) { return append(view(text, count)); }
+    basic_string_t& append(view text, std::size_t position, std::size_t count) {
+        if (position > text.size()) throw std::out_of_range("yva::basic_string_t::append()");
+        return append(text.substr(position, count));
     }
-    basic_string_t& insert(std::size_t position, view text) { return Put(position, 0, text); }
+    // Appends copies of one unit and gives their number: none for a value that is no unit.
+    std::size_t append_copies(std::size_t count, std::uint32_t unit) {
+        if (static_cast<std::make_unsigned_t<Unit>>(unit) != unit) return 0;
+        reserve_extra(count);
+        traits::assign(end(), count, static_cast<Unit>(unit));
+        SetSize(size_ + count);
+        return count;
+    }
+    basic_string_t& assign(view text) {
+        if (text.size() > size_) Reserve(text.size() - size_, 0, "yva::basic_string_t::resize_extra_at");
+        traits::move(data_, text.data(), text.size());
+        SetSize(text.size());
+        return *this;
+    }
+    basic_string_t& insert(std::size_t position, view text) { return replace(position, 0, text); }
     basic_string_t& replace(std::size_t position, std::size_t count, view text) {
         if (position > size_) throw std::out_of_range("yva::basic_string_t::replace");
-        return Put(position, std::min(count, size_ - position), text);
+        const bool isOwn = text.data() < end() && text.data() + text.size() > begin();
+        if (isOwn) return replace(position, count, basic_string_t(text, allocator_));
+        count = std::min(count, size_ - position);
+        if (text.size() > count) {
+            resize_extra_at(text.size() - count, position, count);
+        } else {
+            erase(begin() + position + text.size(), begin() + position + count);
+        }
+        traits::copy(begin() + position, text.data(), text.size());
+        return *this;
     }
-    basic_string_t& assign(view text) { return Put(0, size_, text); }
-
     // Gives the place of what followed the erased units.
     Unit* erase(Unit* first, Unit* last) {
         traits::move(first, last, end() - last);
@@ -144,76 +154,58 @@ public:
     // New units are 0.
     void resize(std::size_t size) {
         if (size > size_) {
-            reserve_extra(size - size_);
-            traits::assign(data_ + size_, size - size_, Unit());
+            append_copies(size - size_, 0);
+        } else {
+            SetSize(size);
         }
-        SetSize(size);
     }
-    // Appends copies of one unit and gives their number: none for a value that no unit can have.
-    std::size_t append_copies(std::size_t count, std::uint32_t unit) {
-        if (unit != static_cast<std::make_unsigned_t<Unit>>(unit)) return 0;
-        reserve_extra(count);
-        traits::assign(data_ + size_, count, static_cast<Unit>(unit));
-        SetSize(size_ + count);
-        return count;
+
+    // Makes room for more units behind the text.
+    OldBlock reserve_extra(std::size_t extra) { return Reserve(extra, size_, "yva::basic_string_t::reserve_extra()"); }
+    // Makes the string longer by a gap behind [position, position + count). The caller fills both.
+    void resize_extra_at(std::size_t extra, std::size_t position, std::size_t count) {
+        const std::size_t tail = position + count;
+        const Unit* text = data_;
+        const OldBlock old = Reserve(extra, position, "yva::basic_string_t::resize_extra_at");
+        traits::move(data_ + tail + extra, text + tail, size_ - tail);
+        SetSize(size_ + extra);
     }
 
 private:
+    static constexpr std::size_t inlineCapacity = 16 / sizeof(Unit) - 1;
+    // Every string is shorter.
+    static constexpr std::size_t limit = std::min(SIZE_MAX - 1, SIZE_MAX / sizeof(Unit));
+
+    // Memory that was only set to zero may be destroyed as a string, too.
+    bool OwnsBlock() const { return capacity_ != 0 && data_ != inline_; }
     Unit* Allocate(std::size_t capacity) const {
         return static_cast<Unit*>(allocator_.Allocate((capacity + 1) * sizeof(Unit)));
-    }
-    bool OwnsBlock() const { return capacity_ != 0 && data_ != inline_; }
-    void FreeBlock() {
-        if (OwnsBlock()) allocator_.Free(data_);
     }
     void SetSize(std::size_t size) {
         size_ = size;
         data_[size] = Unit();
     }
-    void Write(std::size_t position, view text) { traits::copy(data_ + position, text.data(), text.size()); }
-
-    // Moves to a larger block. A string that gets longer keeps what lies before `head`, and what follows `tail` at its
-    // new end.
-    OldBlock Grow(std::size_t extra, std::size_t size, std::size_t head, std::size_t tail, const char* operation) {
+    // Copies a whole buffer, which is faster than to copy the units that are in use.
+    void CopyInline(const basic_string_t& other) {
+        size_ = other.size_;
+        std::memcpy(inline_, other.inline_, sizeof(inline_));
+    }
+    // Makes room for more units. If that takes a new block, only the first `kept` units of the text move there.
+    OldBlock Reserve(std::size_t extra, std::size_t kept, const char* operation) {
+        const bool fits = extra <= capacity_ - size_;
+        return {fits ? nullptr : Grow(extra, kept, operation), Free{allocator_}};
+    }
+    // Apart from the rest, so that the places which write into strings stay small.
+    [[gnu::noinline]] Unit* Grow(std::size_t extra, std::size_t kept, const char* operation) {
         if (extra >= limit - size_) throw std::length_error(operation);
         const std::size_t capacity = std::max(size_ + extra, 2 * capacity_);
         Unit* block = Allocate(capacity);
-        traits::copy(block, data_, head);
-        traits::copy(block + size - (size_ - tail), data_ + tail, size_ - tail);
+        traits::copy(block, data_, kept);
+        block[kept] = Unit();
         Unit* old = OwnsBlock() ? data_ : nullptr;
         data_ = block;
         capacity_ = capacity;
-        SetSize(size);
-        return {old, allocator_};
-    }
-    // Puts a text in the place of [position, position + count).
-    basic_string_t& Put(std::size_t position, std::size_t count, view text) {
-        if (text.data() < end() && text.data() + text.size() > begin()) {
-            return Put(position, count, basic_string_t(text, allocator_));
-        }
-        if (text.size() > count) {
-            const OldBlock old = resize_extra_at(text.size() - count, position, count);
-            Write(position, text);
-        } else {
-            Write(position, text);
-            erase(data_ + position + text.size(), data_ + position + count);
-        }
-        return *this;
-    }
-    // This string owns no block, or no longer.
-    void Take(basic_string_t& other) {
-        if (other.OwnsBlock()) {
-            data_ = other.data_;
-            capacity_ = other.capacity_;
-        } else {
-            data_ = inline_;
-            capacity_ = inlineCapacity;
-            std::memcpy(inline_, other.inline_, sizeof(inline_));
-        }
-        size_ = other.size_;
-        other.data_ = other.inline_;
-        other.capacity_ = inlineCapacity;
-        other.SetSize(0);
+        return old;
     }
 
     Unit* data_ = inline_;

@@ -64,7 +64,7 @@ TraceStream& operator<<(TraceStream& line, const CheckLocation& location);
 
 // Writes a line, if the tracer wants one of this level: only then is the function called.
 template <class Function>
-void Trace(ITracer* tracer, std::uint32_t level, Function write) {
+[[gnu::cold, gnu::noinline]] void Trace(ITracer* tracer, std::uint32_t level, Function write) {
     TraceRecord record;
     if (!record.Open(tracer, level)) return;
     TraceStream line(record);

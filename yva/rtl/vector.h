@@ -24,48 +24,36 @@ inline constexpr bool isRelocatable<intrusive_ptr<T>> = true;
 namespace yva::types {
 
 // The framework's dynamic array. Records hold it, and hosts read and write it in place: its layout is shared with them.
-// A block is always freed through the allocator that the vector holds.
+// The elements lie in one block from its allocator.
 template <class T>
 class vector_t {
 public:
     vector_t() = default;
     explicit vector_t(const abi_v1_allocator& allocator) : allocator_(allocator) {}
-    vector_t(std::initializer_list<T> elements) : vector_t() {
-        reserve(elements.size());
-        for (const T& element : elements) push_back(element);
+    vector_t(std::initializer_list<T> elements) : vector_t() { Fill(elements.begin(), elements.end()); }
+    // Takes over a block that the allocator has given out, full of elements.
+    vector_t(T* block, std::size_t size, const abi_v1_allocator& allocator) : vector_t(allocator) {
+        SetBlock(block, size, size);
     }
-    // Takes no more room than the elements need.
-    vector_t(const vector_t& other) : vector_t(WithRoom(other.size(), other.allocator_)) {
-        std::uninitialized_copy(other.begin(), other.end(), begin_);
-        end_ = begin_ + other.size();
-    }
+    // A copy has the allocator of its source, and no more room than it needs.
+    vector_t(const vector_t& other) : vector_t(other.allocator_) { Fill(other.begin(), other.end()); }
     // The source is left without a block, with its allocator.
-    vector_t(vector_t&& other) noexcept
-        : begin_(std::exchange(other.begin_, nullptr)),
-          end_(std::exchange(other.end_, nullptr)),
-          room_(std::exchange(other.room_, nullptr)),
-          allocator_(other.allocator_) {}
+    vector_t(vector_t&& other) noexcept : block_(std::exchange(other.block_, {})), allocator_(other.allocator_) {}
     ~vector_t() {
-        clear();
-        FreeBlock();
+        std::destroy(begin(), end());
+        if (block_.begin) allocator_.Free(block_.begin);
     }
 
+    // Empty, with a block for so many elements.
     static vector_t WithRoom(std::size_t capacity, const abi_v1_allocator& allocator) {
-        vector_t made(allocator);
         if (capacity > maximum) throw std::length_error("construct");
-        if (capacity != 0) made.SetBlock(made.Allocate(capacity), 0, capacity);
+        vector_t made(allocator);
+        made.reserve(capacity);
         return made;
-    }
-    // Takes over a block that the allocator has given out.
-    static vector_t Adopt(T* block, std::size_t size, const abi_v1_allocator& allocator) {
-        vector_t adopted(allocator);
-        adopted.SetBlock(block, size, size);
-        return adopted;
     }
 
     vector_t& operator=(const vector_t& other) {
-        vector_t copy(other);
-        swap(copy);
+        vector_t(other).swap(*this);
         return *this;
     }
     // The source keeps the block that was here, emptied.
@@ -76,44 +64,30 @@ public:
         return *this;
     }
     void swap(vector_t& other) noexcept {
-        std::swap(begin_, other.begin_);
-        std::swap(end_, other.end_);
-        std::swap(room_, other.room_);
+        std::swap(block_, other.block_);
         std::swap(allocator_, other.allocator_);
     }
-    friend void swap(vector_t& a, vector_t& b) noexcept { a.swap(b); }
 
-    T* begin() { return begin_; }
-    T* end() { return end_; }
-    const T* begin() const { return begin_; }
-    const T* end() const { return end_; }
-    T* data() { return begin_; }
-    const T* data() const { return begin_; }
-    std::size_t size() const { return end_ - begin_; }
-    std::size_t capacity() const { return room_ - begin_; }
-    bool empty() const { return begin_ == end_; }
-    T& operator[](std::size_t index) { return begin_[index]; }
-    const T& operator[](std::size_t index) const { return begin_[index]; }
-    T& back() { return end_[-1]; }
-    const T& back() const { return end_[-1]; }
+    T* data() { return block_.begin; }
+    const T* data() const { return block_.begin; }
+    std::size_t size() const { return end() - begin(); }
+    std::size_t capacity() const { return block_.capacityEnd - begin(); }
+    bool empty() const { return begin() == end(); }
+    T* begin() { return block_.begin; }
+    T* end() { return block_.end; }
+    const T* begin() const { return block_.begin; }
+    const T* end() const { return block_.end; }
+    T& operator[](std::size_t index) { return begin()[index]; }
+    const T& operator[](std::size_t index) const { return begin()[index]; }
+    T& back() { return end()[-1]; }
+    const T& back() const { return end()[-1]; }
     const abi_v1_allocator& allocator() const { return allocator_; }
 
     friend bool operator==(const vector_t& a, const vector_t& b) {
         return std::equal(a.begin(), a.end(), b.begin(), b.end());
     }
 
-    void clear() { Shrink(0); }
-    void reserve(std::size_t capacity) {
-        if (capacity <= this->capacity()) return;
-        if (capacity > maximum) throw std::length_error("vector::reserve");
-        MoveTo(Allocate(capacity), size(), capacity);
-    }
-    // New elements have their default values. Without memory for them the vector stays as it is.
-    void resize(std::size_t size) {
-        if (size <= this->size()) return Shrink(size);
-        const std::size_t extra = size - this->size();
-        Extend(extra, [=](T* place) { std::uninitialized_value_construct_n(place, extra); });
-    }
+    // Elements that are passed in may be the vector's own. Whatever fails leaves the vector as it was.
     template <class... Arguments>
     T& emplace_back(Arguments&&... arguments) {
         Extend(1, [&](T* place) { new (place) T(std::forward<Arguments>(arguments)...); });
@@ -121,38 +95,61 @@ public:
     }
     void push_back(const T& element) { emplace_back(element); }
     void push_back(T&& element) { emplace_back(std::move(element)); }
-    void pop_back() { Shrink(size() - 1); }
+    void assign(const T* first, const T* last) {
+        vector_t copy(allocator_);
+        copy.Fill(first, last);
+        swap(copy);
+    }
+    // New elements have their default value.
+    void resize(std::size_t size) {
+        if (size <= this->size()) return Truncate(begin() + size);
+        const std::size_t extra = size - this->size();
+        Extend(extra, [=](T* place) { std::uninitialized_value_construct_n(place, extra); });
+    }
+    void reserve(std::size_t capacity) {
+        if (capacity <= this->capacity()) return;
+        if (capacity > maximum) throw std::length_error("vector::reserve");
+        MoveTo(capacity, [](T*) {});
+    }
+    void pop_back() { Truncate(end() - 1); }
+    void clear() { Truncate(begin()); }
 
 private:
     static constexpr std::size_t maximum = SIZE_MAX / sizeof(T);
 
     T* Allocate(std::size_t capacity) const { return static_cast<T*>(allocator_.Allocate(capacity * sizeof(T))); }
-    void FreeBlock() {
-        if (begin_) allocator_.Free(begin_);
-    }
     void SetBlock(T* block, std::size_t size, std::size_t capacity) {
-        begin_ = block;
-        end_ = block + size;
-        room_ = block + capacity;
+        block_ = {block, block + size, block + capacity};
     }
-    void Shrink(std::size_t size) {
-        T* end = std::exchange(end_, begin_ + size);
-        std::destroy(end_, end);
+    // Copies elements into a vector that has no block yet.
+    void Fill(const T* first, const T* last) {
+        if (first == last) return;
+        SetBlock(Allocate(last - first), 0, last - first);
+        block_.end = std::uninitialized_copy(first, last, begin());
+    }
+    void Truncate(T* end) {
+        std::destroy(end, block_.end);
+        block_.end = end;
     }
 
-    // Adds elements, which the function constructs at the place that it is given. They stand complete, in a new block
-    // if need be, before anything that was there is touched: so they may also be made from what was there.
+    // Adds elements, which the function constructs at the place that it is given.
     template <class Construct>
     void Extend(std::size_t extra, Construct construct) {
-        if (extra <= static_cast<std::size_t>(room_ - end_)) {
-            construct(end_);
-            end_ += extra;
-            return;
+        if (extra <= static_cast<std::size_t>(block_.capacityEnd - end())) {
+            construct(end());
+        } else {
+            const std::size_t size = this->size();
+            if (extra > maximum - size) throw std::length_error("vector::append");
+            const std::size_t capacity = size < extra ? size + extra : std::min(2 * size, maximum);
+            MoveTo(std::max<std::size_t>(capacity, 4), construct);
         }
+        block_.end += extra;
+    }
+    // Moves to another block. What is to follow the elements is constructed there before they leave: that may fail, and
+    // may need them.
+    template <class Construct>
+    void MoveTo(std::size_t capacity, Construct construct) {
         const std::size_t size = this->size();
-        if (extra > maximum - size) throw std::length_error("vector::append");
-        const std::size_t doubled = size < extra ? size + extra : std::min(2 * size, maximum);
-        const std::size_t capacity = std::max<std::size_t>(doubled, 4);
         T* block = Allocate(capacity);
         try {
             construct(block + size);
@@ -160,23 +157,24 @@ private:
             allocator_.Free(block);
             throw;
         }
-        MoveTo(block, size + extra, capacity);
-    }
-    // Moves the elements to the front of another block, which becomes that of the vector.
-    void MoveTo(T* block, std::size_t size, std::size_t capacity) {
         if constexpr (isRelocatable<T>) {
-            if (begin_) std::memcpy(static_cast<void*>(block), begin_, this->size() * sizeof(T));
+            if (size != 0) std::memcpy(static_cast<void*>(block), block_.begin, size * sizeof(T));
         } else {
-            std::uninitialized_move(begin_, end_, block);
-            std::destroy(begin_, end_);
+            static_assert(std::is_nothrow_move_constructible_v<T>);
+            std::uninitialized_move(begin(), end(), block);
+            std::destroy(begin(), end());
         }
-        FreeBlock();
+        if (block_.begin) allocator_.Free(block_.begin);
         SetBlock(block, size, capacity);
     }
 
-    T* begin_ = nullptr;
-    T* end_ = nullptr;
-    T* room_ = nullptr;
+    struct Block {
+        T* begin = nullptr;
+        T* end = nullptr;
+        T* capacityEnd = nullptr;
+    };
+
+    Block block_;
     abi_v1_allocator allocator_;
 };
 

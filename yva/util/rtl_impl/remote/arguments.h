@@ -20,7 +20,7 @@ struct ArgumentSlot {
         std::uint64_t handle;  // stands for an object on the way
         IObject* owner;        // may keep a record alive
     };
-    void* reference;  // the slot itself: the serving side's records are found through it
+    void* reference;  // the slot itself, where the serving side's records are found; an object that has come back
 };
 static_assert(sizeof(ArgumentSlot) == 32);
 
@@ -237,6 +237,7 @@ struct RemoteArgument3 {
 struct Signature {
     std::uint32_t count;  // of the parameters; the result is argument 0 and stands before them
     std::uint32_t storageSize;
+    bool plain;  // nothing but values: they travel as they are
     const RemoteArgument3* arguments;
     // The argument lists of each side, as types that the serializer can walk.
     const TypeDescriptor* sentRequest;
@@ -297,6 +298,7 @@ template <class... Parameters>
 inline constinit const Signature signatureOf = {
     sizeof...(Parameters),
     (0u + ... + StorageSize(Parameters::argument.storage->size)),
+    (... && (Parameters::argument.form == ArgumentForm::Value)),
     argumentsOf<Parameters...>.data(),
     &argumentList<Void, typename Parameters::template On<In, typename Parameters::Transfer::Sent>...>,
     &argumentList<ByRef<result_t>, typename Parameters::template On<Out, typename Parameters::Transfer::Sent>...>,

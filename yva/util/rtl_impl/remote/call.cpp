@@ -102,9 +102,27 @@ result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContex
     return static_cast<std::int32_t>(context.nullFlags) < 0 ? result::InvalidVersion : result::Ok;
 }
 
-vector_t<std::uint8_t> SerializedArguments::Detach() {
-    return vector_t<std::uint8_t>::Adopt(std::exchange(data_, nullptr), size_,
-                                         abi_v1_allocator(supplies_.allocator.get()));
+result_t SerializedArguments::Append(std::uint32_t word) {
+    if (!data_) size_ = 0;
+    if (!data_ || data_ != block_ || size_ + sizeof(word) > room_) {
+        auto* larger = static_cast<std::uint8_t*>(Allocate(size_));
+        if (!larger) return result::OutOfMemory;
+        if (data_) {
+            std::memcpy(larger, data_, size_);
+            memory_.Free(data_);
+        }
+        data_ = larger;
+    }
+    std::memcpy(data_ + size_, &word, sizeof(word));
+    size_ += sizeof(word);
+    return result::Ok;
+}
+
+result_t SerializedArguments::MoveTo(rope_v1::Writer& rope) {
+    if (!data_) return result::Ok;
+    const result_t code = rope.AppendBlock({data_, size_}, &memory_);
+    if (Succeeded(code)) data_ = nullptr;
+    return code;
 }
 
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
@@ -125,10 +143,12 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
 ArgumentsAbstraction6::ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, result_t& result)
     : signature_(signature), arguments_(arguments) {
     arguments_[0].value = &result;
+    if (signature_.plain) return;
     for (std::size_t i = 1; i <= signature_.count; ++i) arguments_[i].handle = 0;
 }
 
 ArgumentsAbstraction6::~ArgumentsAbstraction6() {
+    if (signature_.plain) return;
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const ArgumentForm form = signature_.arguments[i - 1].form;
         if (form == ArgumentForm::Record || form == ArgumentForm::NullableRecord) ReleaseObject(arguments_[i].owner);
@@ -136,6 +156,7 @@ ArgumentsAbstraction6::~ArgumentsAbstraction6() {
 }
 
 result_t ArgumentsAbstraction6::Marshal(ArgumentMarshalContext& context) {
+    if (signature_.plain) return result::Ok;
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const RemoteArgument3& argument = signature_.arguments[i - 1];
         ArgumentSlot& slot = arguments_[i];
@@ -155,6 +176,7 @@ result_t ArgumentsAbstraction6::Marshal(ArgumentMarshalContext& context) {
 }
 
 result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
+    if (signature_.plain) return result::Ok;
     // A target may answer with another record than the caller can take.
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const RemoteArgument3& argument = signature_.arguments[i - 1];
@@ -165,22 +187,24 @@ result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
         return result::InvalidResult;
     }
     // The caller's places are written when every object is there: a failed call leaves nothing to release.
-    std::array<void*, maximumArguments> objects = {};
     result_t code = result::Ok;
-    for (std::size_t i = 0; i < signature_.count && Succeeded(code); ++i) {
-        const RemoteArgument3& argument = signature_.arguments[i];
-        if (argument.form != ArgumentForm::OutObject) continue;
-        code = UnmarshalObject(context, arguments_[i + 1].handle, argument.id, &objects[i]);
-    }
-    for (std::size_t i = 0; i < signature_.count; ++i) {
-        if (signature_.arguments[i].form != ArgumentForm::OutObject) continue;
-        void* place = arguments_[i + 1].value;
-        if (Succeeded(code) && place) {
-            std::memcpy(place, &objects[i], sizeof(void*));
-        } else {
-            ReleaseObject(objects[i]);
+    const auto forEachObject = [&](auto work) {
+        for (std::size_t i = 1; i <= signature_.count; ++i) {
+            const RemoteArgument3& argument = signature_.arguments[i - 1];
+            if (argument.form == ArgumentForm::OutObject) work(arguments_[i], argument.id);
         }
-    }
+    };
+    forEachObject([&](ArgumentSlot& slot, std::uint32_t iid) {
+        slot.reference = nullptr;
+        if (Succeeded(code)) code = UnmarshalObject(context, slot.handle, iid, &slot.reference);
+    });
+    forEachObject([&](ArgumentSlot& slot, std::uint32_t) {
+        if (Succeeded(code) && slot.value) {
+            std::memcpy(slot.value, &slot.reference, sizeof(void*));
+        } else {
+            ReleaseObject(slot.reference);
+        }
+    });
     return code;
 }
 
@@ -238,6 +262,7 @@ void CallAbstraction6::Destroy(std::size_t count) {
 }
 
 result_t CallAbstraction6::Demarshal(ArgumentMarshalContext& context) {
+    if (signature_.plain) return result::Ok;
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const RemoteArgument3& argument = signature_.arguments[i - 1];
         ArgumentSlot& slot = arguments_[i];
@@ -279,6 +304,7 @@ result_t CallAbstraction6::Demarshal(ArgumentMarshalContext& context) {
 }
 
 result_t CallAbstraction6::Marshal(ArgumentMarshalContext& context) {
+    if (signature_.plain) return result::Ok;
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const RemoteArgument3& argument = signature_.arguments[i - 1];
         ArgumentSlot& slot = arguments_[i];

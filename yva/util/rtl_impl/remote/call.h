@@ -58,27 +58,44 @@ struct ArgumentMarshalContext {
 // support for nulls.
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
 
-// Bytes that the serializer made; they go back to its allocator.
-class SerializedArguments {
+// The arguments of one direction as bytes, and the words that travel behind them. The serializer takes its memory here
+// and gets a little more than it asks for, so that the words find room without a copy.
+class SerializedArguments final : private IAllocator {
 public:
-    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : supplies_(supplies) {}
+    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : memory_(*supplies.allocator) {}
     ~SerializedArguments() {
-        if (data_) supplies_.allocator->Free(data_);
+        if (data_) memory_.Free(data_);
     }
     SerializedArguments(const SerializedArguments&) = delete;
     SerializedArguments& operator=(const SerializedArguments&) = delete;
 
-    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
-        return supplies_.serializer->Serialize(arguments, list, supplies_.allocator.get(), &data_, &size_);
+    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list, ISerializer& serializer) {
+        return serializer.Serialize(arguments, list, this, &data_, &size_);
     }
+    result_t Append(std::uint32_t word);
+
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the block over, as a vector that frees it.
-    vector_t<std::uint8_t> Detach();
+    // Hands the block over to a rope.
+    result_t MoveTo(rope_v1::Writer& rope);
 
 private:
-    const ArgumentsAbstractionSupplies& supplies_;
+    static constexpr std::uint64_t roomForWords = 2 * sizeof(std::uint32_t);
+
+    std::uint32_t AddRef() override { return 1; }
+    std::uint32_t Release() override { return 1; }
+    result_t QueryInterface(std::uint32_t iid, void** out) override { return memory_.QueryInterface(iid, out); }
+    void* Allocate(std::uint64_t size) override {
+        room_ = size + roomForWords;
+        return block_ = memory_.Allocate(room_);
+    }
+    void* Unused() override { return nullptr; }
+    void Free(void* block) override { memory_.Free(block); }
+
+    IAllocator& memory_;
     std::uint8_t* data_ = nullptr;
     std::uint32_t size_ = 0;
+    void* block_ = nullptr;  // the one that was given out last, and its size
+    std::uint64_t room_ = 0;
 };
 
 // Fills the slots from what remains in the reader, and moves it behind what was consumed.

@@ -44,12 +44,11 @@ std::uint16_t CallPriority::Apply(std::uint16_t selected) const {
     return applied;
 }
 
-ScopedCallPriority::ScopedCallPriority(const CallPriority* priority, std::uint16_t selected) {
-    if (!priority) return;
+ScopedCallPriority::ScopedCallPriority(const CallPriority& priority, std::uint16_t selected) {
     for (std::size_t i = 0; i < std::size(parts); ++i) {
         if ((selected & parts[i].flag) != 0) saved_[i] = platform::GetPriority(parts[i].priority);
     }
-    applied_ = priority->Apply(selected);
+    applied_ = priority.Apply(selected);
 }
 
 ScopedCallPriority::~ScopedCallPriority() {

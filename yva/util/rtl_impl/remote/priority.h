@@ -22,13 +22,13 @@ struct CallPriority {
 // Applies a received priority while it exists.
 class ScopedCallPriority {
 public:
-    ScopedCallPriority(const CallPriority* priority, std::uint16_t parts);
+    ScopedCallPriority(const CallPriority& priority, std::uint16_t parts);
     ~ScopedCallPriority();
     ScopedCallPriority(const ScopedCallPriority&) = delete;
     ScopedCallPriority& operator=(const ScopedCallPriority&) = delete;
 
 private:
-    std::uint16_t applied_ = 0;
+    std::uint16_t applied_;
     std::int32_t saved_[3] = {};
 };
 

@@ -1,6 +1,7 @@
 #include "yva/util/rtl_impl/remote/proxy_base_impl.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "yva/util/rtl_impl/remote/priority.h"
@@ -62,24 +63,28 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
         return result::CallFailed;
     }
     SerializedArguments data(*this);
-    if (const result_t code = data.Write(slots, method.signature->sentRequest); Failed(code)) {
+    if (const result_t code = data.Write(slots, method.signature->sentRequest, *serializer); Failed(code)) {
         trace("Serialization of input arguments failed, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
 
-    // The request is linked together from where its parts lie.
-    Node parts[3];
-    parts[0] = Node::Leaf(data.bytes().data(), data.bytes().size());
-    if (NullsSupported()) parts[1] = Node::Leaf(&request.nullFlags, sizeof(request.nullFlags));
+    if (const result_t code = NullsSupported() ? data.Append(request.nullFlags) : result::Ok; Failed(code)) {
+        trace("Cannot append a collection of null flags to the serialized in-arguments, errCode = ",
+              ResultNotation{code});
+        return result::CallFailed;
+    }
+
     std::uint16_t methodId = header.index();
     CallPriority priority;
-    if (priority.Capture(header.staticAttributes & CallPriority::AllParts) != 0) {
+    const std::uint16_t travelling = header.staticAttributes & CallPriority::AllParts;
+    if (travelling != 0 && priority.Capture(travelling) != 0) {
         trace("priority will be set for call");
-        parts[2] = Node::Leaf(&priority, sizeof(priority));
+        if (Failed(data.Append(std::bit_cast<std::uint32_t>(priority)))) return result::CallFailed;
         methodId |= RemoteCallHeader::PriorityAttached;
     }
+    const Node sent = Node::Leaf(data.bytes().data(), data.bytes().size());
     rope_v1::Writer reply;
-    if (const result_t code = DoSendReceiveWithRopes(methodId, Node::Composite(parts), reply); Failed(code)) {
+    if (const result_t code = DoSendReceiveWithRopes(methodId, sent, reply); Failed(code)) {
         trace("SendReceive failed, errCode = ", ResultNotation{code});
         return SendFailure(code);
     }
@@ -131,7 +136,7 @@ result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& 
         Failed(code)) {
         return code;
     }
-    const result_t code = reply.AppendMove(received);
+    const result_t code = reply.AppendMove(std::move(received));
     if (Failed(code)) {
         TraceFailedCheck(tracer.get(), "in.AddNodeWithData(std::move(inData), remoting::stream_ids::RequestData)", code,
                          "YVA remoting, DoSendReceiveWithRopes: cannot unwrap reply");

@@ -3,62 +3,37 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/platform.h"
 #include "yva/rtl/exception.h"
 
 namespace yva::rope_v1 {
-namespace {
 
-void VisitNothing(IChunkVisitor*, const Node*, const std::uint32_t*) {}
-
-void VisitLeaf(IChunkVisitor* visitor, const Node* node, const std::uint32_t* streamWord) {
+void Node::VisitLeaf(IChunkVisitor* visitor, const Node* node, const std::uint32_t* streamWord) {
     visitor->Visit(static_cast<const std::uint8_t*>(node->begin), static_cast<const std::uint8_t*>(node->end),
                    *streamWord);
 }
 
-void VisitChildren(IChunkVisitor* visitor, const Node* node, const std::uint32_t*) {
+void Node::VisitChildren(IChunkVisitor* visitor, const Node* node, const std::uint32_t*) {
     const auto* end = static_cast<const Node*>(node->end);
     for (const auto* child = static_cast<const Node*>(node->begin); child != end; ++child) child->Accept(*visitor);
 }
 
-}  // namespace
-
-Node::Node() : visit(VisitNothing) {}
-
-Node Node::Leaf(const void* data, std::size_t size, std::uint32_t streamWord) {
-    Node node;
-    node.begin = data;
-    node.end = static_cast<const std::uint8_t*>(data) + size;
-    node.visit = VisitLeaf;
-    node.streamWord = streamWord;
-    return node;
-}
-
-Node Node::Composite(std::span<const Node> children) {
-    Node node;
-    node.begin = children.data();
-    node.end = children.data() + children.size();
-    node.visit = VisitChildren;
-    return node;
-}
-
-result_t Writer::AddLeaf(vector_t<std::uint8_t>&& buffer) {
+template <class... Buffer>
+result_t Writer::AddLeaf(Buffer&&... buffer) {
     return ResultOf([&] {
         // Until its data is in place, the new node contributes nothing.
         nodes_.emplace_back();
         root_ = Node::Composite({nodes_.data(), nodes_.size()});
-        buffers_.push_back(std::move(buffer));
+        buffers_.emplace_back(std::forward<Buffer>(buffer)...);
         nodes_.back() = Node::Leaf(buffers_.back().data(), buffers_.back().size());
     });
 }
 
 std::uint8_t* Writer::Append(std::size_t size) {
-    const result_t code = ResultOf([&] {
-        vector_t<std::uint8_t> buffer;
-        buffer.reserve(size);
-        buffer.resize(size);
-        if (Failed(AddLeaf(std::move(buffer)))) throw std::bad_alloc();
-    });
-    return Failed(code) ? nullptr : buffers_.back().data();
+    auto* block = static_cast<std::uint8_t*>(platform::HeapAllocate(size));
+    if (block && Succeeded(AppendBlock({block, size}, nullptr))) return block;
+    platform::HeapFree(block);
+    return nullptr;
 }
 
 result_t Writer::AppendCopy(std::span<const std::uint8_t> data) {
@@ -69,8 +44,12 @@ result_t Writer::AppendCopy(std::span<const std::uint8_t> data) {
     return result::Ok;
 }
 
-result_t Writer::AppendMove(vector_t<std::uint8_t>& data) {
+result_t Writer::AppendMove(vector_t<std::uint8_t>&& data) {
     return data.empty() ? result::Ok : AddLeaf(std::move(data));
+}
+
+result_t Writer::AppendBlock(std::span<std::uint8_t> block, IAllocator* allocator) {
+    return AddLeaf(block.data(), block.size(), abi_v1_allocator(allocator));
 }
 
 }  // namespace yva::rope_v1
@@ -93,7 +72,7 @@ public:
         } else if (streamWord == Node::RequestData) {
             const std::uint64_t skipped = std::min(skip_, size);
             skip_ -= skipped;
-            if (skipped < size) function_(std::span(begin + skipped, end));
+            if (skipped < size) function_(begin + skipped, end);
         }
     }
 
@@ -107,20 +86,18 @@ private:
 result_t SequentialRopeStreamReader::Assign(const Node& rope) {
     return ResultOf([&] {
         std::size_t count = 0;
-        RequestDataVisitor collect([&](Chunk chunk) {
-            total_ += chunk.size();
-            if (count == few_.size()) {
-                for (const Chunk& earlier : few_) many_.push_back(earlier);
-            }
-            if (count < few_.size()) {
-                few_[count] = chunk;
+        RequestDataVisitor collect([&](const std::uint8_t* begin, const std::uint8_t* end) {
+            total_ += end - begin;
+            if (count < std::size(few_)) {
+                few_[count] = {begin, end};
             } else {
-                many_.push_back(chunk);
+                if (many_.empty()) many_ = vector_t<Chunk>{few_[0], few_[1], few_[2], few_[3]};
+                many_.push_back({begin, end});
             }
             ++count;
         });
         rope.Accept(collect);
-        chunks_ = {count <= few_.size() ? few_.data() : many_.data(), count};
+        chunks_ = {many_.empty() ? few_ : many_.data(), count};
         remaining_ = total_;
     });
 }
@@ -129,13 +106,13 @@ std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size
     const std::size_t wanted = std::min<std::uint64_t>(size, remaining_);
     auto* target = static_cast<std::uint8_t*>(destination);
     for (std::size_t left = wanted; left != 0;) {
-        const Chunk rest = chunks_[chunk_].subspan(offset_);
-        const std::size_t count = std::min(left, rest.size());
-        std::memcpy(target, rest.data(), count);
+        const Chunk& chunk = chunks_[chunk_];
+        const std::size_t count = std::min(left, chunk.size() - offset_);
+        std::memcpy(target, chunk.begin + offset_, count);
         target += count;
         left -= count;
         offset_ += count;
-        if (offset_ == chunks_[chunk_].size()) {
+        if (offset_ == chunk.size()) {
             ++chunk_;
             offset_ = 0;
         }
@@ -155,27 +132,23 @@ result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
 
 result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     if (remaining_ < sizeof(word)) return result::InvalidSize;
-    const std::uint64_t position = total_ - remaining_;
-    Seek(total_ - sizeof(word));
-    Read(&word, sizeof(word));
-    Cut(sizeof(word));
-    return Seek(position);
-}
-
-void SequentialRopeStreamReader::Cut(std::uint64_t size) {
-    total_ -= size;
-    while (size != 0) {
+    remaining_ -= sizeof(word);
+    total_ -= sizeof(word);
+    auto* place = reinterpret_cast<std::uint8_t*>(&word);
+    for (std::size_t left = sizeof(word); left != 0;) {
         Chunk& last = chunks_.back();
-        const std::size_t cut = std::min<std::uint64_t>(size, last.size());
-        last = last.first(last.size() - cut);
-        size -= cut;
-        if (last.empty()) chunks_ = chunks_.first(chunks_.size() - 1);
+        const std::size_t cut = std::min(left, last.size());
+        left -= cut;
+        last.end -= cut;
+        std::memcpy(place + left, last.end, cut);
+        if (last.size() == 0) chunks_ = chunks_.first(chunks_.size() - 1);
     }
+    return result::Ok;
 }
 
 result_t SequentialRopeStreamReader::ReadRest(vector_t<std::uint8_t>& buffer, std::span<const std::uint8_t>& rest) {
     if (chunk_ + 1 == chunks_.size()) {
-        rest = chunks_[chunk_].subspan(offset_);
+        rest = {chunks_[chunk_].begin + offset_, chunks_[chunk_].end};
         return result::Ok;
     }
     const std::uint64_t position = total_ - remaining_;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -29,16 +28,24 @@ struct Node {
 
     const void* begin = nullptr;
     const void* end = nullptr;
-    VisitFunction visit;
+    VisitFunction visit = VisitNothing;
     std::uint64_t context = 0;
     std::uint32_t streamWord = 0;
     std::uint32_t padding = 0;
 
-    Node();  // contributes nothing
-    static Node Leaf(const void* data, std::size_t size, std::uint32_t streamWord = RequestData);
-    static Node Composite(std::span<const Node> children);
+    static Node Leaf(const void* data, std::size_t size, std::uint32_t streamWord = RequestData) {
+        return {data, static_cast<const std::uint8_t*>(data) + size, VisitLeaf, 0, streamWord, 0};
+    }
+    static Node Composite(std::span<const Node> children) {
+        return {children.data(), children.data() + children.size(), VisitChildren, 0, 0, 0};
+    }
 
     void Accept(IChunkVisitor& visitor) const { visit(&visitor, this, &streamWord); }
+
+private:
+    static void VisitNothing(IChunkVisitor*, const Node*, const std::uint32_t*) {}
+    static void VisitLeaf(IChunkVisitor* visitor, const Node* node, const std::uint32_t* streamWord);
+    static void VisitChildren(IChunkVisitor* visitor, const Node* node, const std::uint32_t* streamWord);
 };
 static_assert(sizeof(Node) == 40);
 
@@ -54,11 +61,13 @@ public:
     // Room for so many bytes at the end of the rope, to be filled by the caller; null when there is no memory.
     std::uint8_t* Append(std::size_t size);
     result_t AppendCopy(std::span<const std::uint8_t> data);
-    // Takes the block over; the vector is left empty, with its allocator.
-    result_t AppendMove(vector_t<std::uint8_t>& data);
+    result_t AppendMove(vector_t<std::uint8_t>&& data);
+    // Takes over a block that the allocator has given out, unless it fails.
+    result_t AppendBlock(std::span<std::uint8_t> block, IAllocator* allocator);
 
 private:
-    result_t AddLeaf(vector_t<std::uint8_t>&& buffer);
+    template <class... Buffer>
+    result_t AddLeaf(Buffer&&... buffer);
 
     Node root_;
     vector_t<Node> nodes_;
@@ -91,12 +100,14 @@ public:
     result_t ReadRest(vector_t<std::uint8_t>& buffer, std::span<const std::uint8_t>& rest);
 
 private:
-    using Chunk = std::span<const std::uint8_t>;
-
-    void Cut(std::uint64_t size);
+    struct Chunk {
+        const std::uint8_t* begin;
+        const std::uint8_t* end;
+        std::size_t size() const { return end - begin; }
+    };
 
     // Most messages are one or two chunks: those need no memory of their own.
-    std::array<Chunk, 4> few_;
+    Chunk few_[4];
     vector_t<Chunk> many_;
     std::span<Chunk> chunks_;
     std::size_t chunk_ = 0;

@@ -1,6 +1,7 @@
 #include "yva/util/rtl_impl/remote/stub_base_impl.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <optional>
 
@@ -82,7 +83,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return code;
     }
 
-    std::optional<CallPriority> priority;
+    std::optional<ScopedCallPriority> priority;
     if ((header.methodId & RemoteCallHeader::PriorityAttached) != 0) {
         std::uint32_t word = 0;
         if (const result_t code = reader.ReadTrailingWord(word); Failed(code)) {
@@ -90,10 +91,9 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
                              "YVA remoting, InvokeAbstractedMethod6: cannot deserialize priority");
             return code;
         }
-        std::memcpy(priority.emplace().codes, &word, sizeof(word));
         trace(800, header, "priority flag detected in method.");
+        priority.emplace(std::bit_cast<CallPriority>(word), header.staticAttributes);
     }
-    const ScopedCallPriority scope(priority ? &*priority : nullptr, header.staticAttributes);
 
     ArgumentMarshalContext received{marshaller.get(), *this};
     if (const result_t code = ReadNullFlags(reader, received); Failed(code)) {
@@ -134,21 +134,16 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return result::ReplyFailed;
     }
     SerializedArguments data(*this);
-    result_t code = data.Write(slots, signature.servedReply);
-    if (Succeeded(code)) code = reply.AppendCopy(data.bytes());
-    if (Failed(code)) {
+    if (const result_t code = data.Write(slots, signature.servedReply, *serializer); Failed(code)) {
         trace(800, indexed, "Failed to serialize output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     }
-    if (NullsSupported()) {
-        const auto* flags = reinterpret_cast<const std::uint8_t*>(&returned.nullFlags);
-        code = reply.AppendCopy({flags, sizeof(returned.nullFlags)});
-        if (Failed(code)) {
-            trace(800, indexed,
-                  "Failed to append a collection of null flags to the serialized out-arguments, errCode = ",
-                  ResultNotation{code});
-            return result::ReplyFailed;
-        }
+    result_t code = NullsSupported() ? data.Append(returned.nullFlags) : result::Ok;
+    if (Succeeded(code)) code = data.MoveTo(reply);
+    if (Failed(code)) {
+        trace(800, indexed, "Failed to append a collection of null flags to the serialized out-arguments, errCode = ",
+              ResultNotation{code});
+        return result::ReplyFailed;
     }
     return result::Ok;
 }
