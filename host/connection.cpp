@@ -170,7 +170,7 @@ result_t Endpoint::UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void
             }
             import.proxy = static_cast<yva::IObject*>(*object);
         } else {
-            import.revived |= import.proxy->AddRef() == 1;
+            import.revived += import.proxy->AddRef() == 1;
             *object = import.proxy;
         }
         ++import.received;
@@ -183,7 +183,7 @@ result_t Endpoint::OfferFinalRelease(std::uint64_t handle, DestroyProxy) {
         const std::lock_guard lock(mutex_);
         const auto found = imports_.find(handle);
         if (found == imports_.end()) return Ok;
-        if (std::exchange(found->second.revived, false)) return yva::result::False;
+        if (found->second.revived != 0) return --found->second.revived, yva::result::False;
         received = found->second.received;
         imports_.erase(found);
     }

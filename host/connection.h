@@ -72,7 +72,7 @@ private:
     struct Import {
         yva::IObject* proxy = nullptr;  // not counted: it announces its end
         std::uint64_t received = 0;
-        bool revived = false;  // handed out again after its last reference was gone
+        std::uint32_t revived = 0;  // handed out again after its last reference was gone
     };
     class CallContext;
 

@@ -121,7 +121,13 @@ private:
 
 protected:
     void Value(Byte* value, std::uint32_t kind) {
-        if (const std::uint32_t size = PlainSize(kind)) return coder().Bytes(value, size);
+        if (const std::uint32_t size = PlainSize(kind)) {
+            coder().Bytes(value, size);
+            if constexpr (!std::is_const_v<Byte>) {
+                if (kind == 0x26) *value = *value != 0;
+            }
+            return;
+        }
         if (IsRecord(kind)) return Record(value, Find(kind));
         switch (kind) {
             case field::string8:

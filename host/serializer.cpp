@@ -160,7 +160,10 @@ public:
     }
     void Reference(std::uint8_t* reference, std::uint32_t kind) {
         auto*& record = At<std::uint8_t*>(reference);
-        if (!Flag()) return;
+        if (!Flag()) {
+            record = nullptr;
+            return;
+        }
         if (!record) Refuse();  // there is no place for it
         Record(record, Find(kind));
     }
@@ -180,17 +183,19 @@ public:
     void Sequence(std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
         const std::uint32_t plain = PlainSize(kind);
         const std::uint32_t count = Count(plain ? plain : 1);
-        if (const result_t code = helper.Resize(container, count); yva::Failed(code)) Refuse(code);
-        if (count == 0) return;
         std::uint32_t elementSize = 0;
         helper.GetElementSize(&elementSize);
-        void* first = nullptr;
-        helper.GetElement(container, 0, &first);
-        auto* element = static_cast<std::uint8_t*>(first);
+        // Room for elements that are larger than their bytes is made as they arrive, lest a short message take it all.
+        std::uint32_t room = plain ? count : std::min(count, 16u);
+        std::uint8_t* element = MakeRoom(container, helper, room);
         if (plain) return Bytes(element, std::size_t{count} * elementSize);
         const TypeDescriptor* type = nullptr;
         helper.GetElementDescriptor(&type);
         for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
+            if (i == room) {
+                room = std::min(count, 2 * room);
+                element = MakeRoom(container, helper, room) + std::size_t{i} * elementSize;
+            }
             Number<std::uint8_t>();
             if (IsRecord(kind)) {
                 Record(element, type);
@@ -208,6 +213,12 @@ private:
         const auto count = Number<std::uint32_t>();
         if (count > left() / elementSize) Refuse();
         return count;
+    }
+    static std::uint8_t* MakeRoom(void* container, const yva::SerVectorHelper& helper, std::uint32_t count) {
+        if (const result_t code = helper.Resize(container, count); yva::Failed(code)) Refuse(code);
+        void* first = nullptr;
+        if (count != 0) helper.GetElement(container, 0, &first);
+        return static_cast<std::uint8_t*>(first);
     }
     yva::VariantValue ReadVariant(std::uint32_t code) {
         const auto read = [&]<class T>(T value, auto fill) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
+#include <type_traits>
 
 #include "yva/rtl/result.h"
 #include "yva/rtl/services.h"
@@ -130,6 +131,7 @@ void WriteExceptionChain(TraceStream& line, const Exception& exception);
 // Runs what may throw, and gives the code of what it threw.
 template <class Function>
 result_t ResultOf(Function function) noexcept {
+    static_assert(std::is_void_v<std::invoke_result_t<Function>>, "its result would be lost");
     try {
         function();
         return result::Ok;

@@ -122,9 +122,9 @@ struct IObjectFactory : IObject {
 template <class Implementation, class... Arguments>
 result_t CreateObject(IServiceLocator* locator, intrusive_ptr<typename Implementation::PrimaryFacet>& object,
                       const Arguments&... arguments) {
-    intrusive_ptr<IAllocator> allocator;
-    if (const result_t code = GetService(locator, allocator); Failed(code)) return code;
     try {
+        intrusive_ptr<IAllocator> allocator;
+        if (const result_t code = GetService(locator, allocator); Failed(code)) return code;
         using Complete = Object<Implementation, LocatorObjectFactory>;
         auto* created =
             LocatorObjectFactory::Create<Complete>(abi_v1_allocator(allocator.get()), locator, arguments...);

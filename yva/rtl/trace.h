@@ -62,18 +62,21 @@ struct CheckLocation {
 };
 TraceStream& operator<<(TraceStream& line, const CheckLocation& location);
 
-// Writes a line, if the tracer wants one of this level: only then is the function called.
+// Writes a line, if the tracer wants one of this level: only then is the function called. Tracing never fails a call.
 template <class Function>
-[[gnu::cold, gnu::noinline]] void Trace(ITracer* tracer, std::uint32_t level, Function write) {
-    TraceRecord record;
-    if (!record.Open(tracer, level)) return;
-    TraceStream line(record);
+[[gnu::cold, gnu::noinline]] void Trace(ITracer* tracer, std::uint32_t level, Function write) noexcept {
     try {
-        write(line);
+        TraceRecord record;
+        if (!record.Open(tracer, level)) return;
+        TraceStream line(record);
+        try {
+            write(line);
+        } catch (...) {
+            // A line that cannot be completed ends where it is.
+        }
+        line.Commit();
     } catch (...) {
-        // A line that cannot be completed ends where it is.
     }
-    line.Commit();
 }
 
 }  // namespace yva

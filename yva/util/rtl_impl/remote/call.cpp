@@ -59,6 +59,11 @@ bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
     return type != nullptr;
 }
 
+// An owner without a descriptor has a record of exactly its own type.
+bool IsOfType(const any_struct_t& record, std::uint32_t serid) {
+    return !record.object() || !record.descriptor() || DerivesFrom(record.descriptor(), serid);
+}
+
 // Makes the record that the caller asked for. The target will treat it as one with the given id: any other would let a
 // peer choose what is overwritten.
 result_t CreateRecordBySerId(ArgumentMarshalContext& context, std::uint32_t requested, std::uint32_t serid,
@@ -152,6 +157,9 @@ ArgumentsAbstraction6::~ArgumentsAbstraction6() {
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const ArgumentForm form = signature_.arguments[i - 1].form;
         if (form == ArgumentForm::Record || form == ArgumentForm::NullableRecord) ReleaseObject(arguments_[i].owner);
+        if (form != ArgumentForm::RequestedRecord) continue;
+        auto& record = *static_cast<any_struct_t*>(arguments_[i].value);
+        if (!IsOfType(record, signature_.arguments[i - 1].id)) record.Reset();
     }
 }
 
@@ -181,10 +189,7 @@ result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const RemoteArgument3& argument = signature_.arguments[i - 1];
         if (argument.form != ArgumentForm::RequestedRecord) continue;
-        auto& record = *static_cast<any_struct_t*>(arguments_[i].value);
-        if (!record.object() || DerivesFrom(record.descriptor(), argument.id)) continue;
-        record.Reset();
-        return result::InvalidResult;
+        if (!IsOfType(*static_cast<any_struct_t*>(arguments_[i].value), argument.id)) return result::InvalidResult;
     }
     // The caller's places are written when every object is there: a failed call leaves nothing to release.
     result_t code = result::Ok;

@@ -60,6 +60,7 @@ MethodType<Interface, P...> TypeOf(result_t (Interface::*)(P...) const);
 template <auto method, Direction... directions>
 constexpr MethodRow Method(Controller controller = Controller::None, std::uint16_t staticAttributes = 0) {
     using Type = decltype(TypeOf(method));
+    static_assert(sizeof...(directions) <= maximumArguments);
     return {Type::template signature<directions...>, &Type::template Call<method>, controller, staticAttributes};
 }
 

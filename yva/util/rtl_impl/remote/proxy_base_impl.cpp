@@ -151,7 +151,7 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
     if (!out) return result::InvalidArgument;
     *out = nullptr;
     if (std::ranges::find(local, iid) != std::end(local)) return result::NotSupported;
-    if (!connection_) return result::CallFailed;
+    if (!connection_ || !marshaller_) return result::CallFailed;
 
     const auto trace = [&](const auto& what, const auto&... more) {
         Trace(tracer.get(), 800, [&](TraceStream& line) {

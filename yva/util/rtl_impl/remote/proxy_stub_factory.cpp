@@ -14,18 +14,18 @@ bool IsValid(const CreationContext* context) {
 
 result_t CreateProxyFrom(const ProxyStubTableRow* row, const CreationRecord& record, std::uint64_t handle, void** out) {
     if (!row) return result::NotFound;
-    void* memory = record.allocator->Allocate(row->proxySize);
-    if (!memory) return result::OutOfMemory;
-    *out = row->createProxy(memory, record, handle);
-    return result::Ok;
+    return ResultOf([&] {
+        const abi_v1_allocator memory(record.allocator);
+        *out = row->createProxy(memory.Allocate(row->proxySize), record, handle);
+    });
 }
 
 result_t CreateStubFrom(const ProxyStubTableRow* row, const CreationRecord& record, IObject* target, void** out) {
     if (!row) return result::NotFound;
-    void* memory = record.allocator->Allocate(row->stubSize);
-    if (!memory) return result::OutOfMemory;
-    *out = row->createStub(memory, *row, record, target);
-    return result::Ok;
+    return ResultOf([&] {
+        const abi_v1_allocator memory(record.allocator);
+        *out = row->createStub(memory.Allocate(row->stubSize), *row, record, target);
+    });
 }
 
 result_t FillEntries(vector_t<FactoryEntry>* entries, IProxyStubFactory* factory, ProxyStubTable rows) {
@@ -39,7 +39,7 @@ result_t FillEntries(vector_t<FactoryEntry>* entries, IProxyStubFactory* factory
 }
 
 // The entries of a fast factory that is made for them.
-result_t FillEntries(vector_t<FactoryEntry>* entries, IServiceLocator* locator, ProxyStubTable rows) {
+result_t FillEntriesOfFastFactory(vector_t<FactoryEntry>* entries, IServiceLocator* locator, ProxyStubTable rows) {
     intrusive_ptr<IProxyStubFactory> factory;
     const result_t code = CreateObject<ProxyStubFastFactory>(locator, factory, rows);
     return Failed(code) ? code : FillEntries(entries, factory.get(), rows);
@@ -98,7 +98,7 @@ result_t ProxyStubStaticFactoryImpl::CreateStub(std::uint32_t iid, const Creatio
 }
 
 result_t ProxyStubStaticFactoryImpl::GetEntries(vector_t<FactoryEntry>* entries) {
-    return FillEntries(entries, locator(), rows_);
+    return FillEntriesOfFastFactory(entries, locator(), rows_);
 }
 
 result_t ProxyStubStaticFactoryImpl::GetFactoryForInterface(std::uint32_t iid, IPSFactory** out) {
@@ -134,7 +134,7 @@ result_t PSFactoryImplTemplate::CreateStub(std::uint32_t iid, const CreationCont
 }
 
 result_t PSFactoryImplTemplate::GetEntries(vector_t<FactoryEntry>* entries) {
-    return FillEntries(entries, locator(), ProxyStubTable(&row_, 1));
+    return FillEntriesOfFastFactory(entries, locator(), ProxyStubTable(&row_, 1));
 }
 
 result_t PSFactoryImplTemplate::CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle,

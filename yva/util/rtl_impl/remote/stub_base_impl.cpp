@@ -21,7 +21,7 @@ std::uint32_t StubObject3::Release() {
     const std::uint32_t left = --references_;
     if (left == 0) {
         const abi_v1_allocator memory(allocator.get());
-        void* block = dynamic_cast<void*>(this);
+        void* block = this;
         this->~StubObject3();
         memory.Free(block);
     }
@@ -73,9 +73,8 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     const RemoteCallHeader indexed{header.iid, header.index(), header.staticAttributes};
 
     intrusive_ptr<IObjectMarshaller> marshaller;
-    if (!context || Failed(context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive()))) {
-        return result::CallFailed;
-    }
+    if (context) context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive());
+    if (!marshaller) return result::CallFailed;
     SequentialRopeStreamReader reader;
     if (const result_t code = reader.Assign(request); Failed(code)) {
         TraceFailedCheck(tracer.get(), "reader.Assign(in, stream_ids::RequestData)", code,
@@ -128,24 +127,30 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return result::CallFailed;
     }
 
-    ArgumentMarshalContext returned{marshaller.get(), *this};
-    if (const result_t code = arguments.Marshal(returned); Failed(code)) {
-        trace(800, indexed, "Failed to marshal output arguments, errCode = ", ResultNotation{code});
+    // The target has run: the caller must not take any failure from here on for one that allows to call again.
+    try {
+        ArgumentMarshalContext returned{marshaller.get(), *this};
+        if (const result_t code = arguments.Marshal(returned); Failed(code)) {
+            trace(800, indexed, "Failed to marshal output arguments, errCode = ", ResultNotation{code});
+            return result::ReplyFailed;
+        }
+        SerializedArguments data(*this);
+        if (const result_t code = data.Write(slots, signature.servedReply, *serializer); Failed(code)) {
+            trace(800, indexed, "Failed to serialize output arguments, errCode = ", ResultNotation{code});
+            return result::ReplyFailed;
+        }
+        result_t code = NullsSupported() ? data.Append(returned.nullFlags) : result::Ok;
+        if (Succeeded(code)) code = data.MoveTo(reply);
+        if (Failed(code)) {
+            trace(800, indexed,
+                  "Failed to append a collection of null flags to the serialized out-arguments, errCode = ",
+                  ResultNotation{code});
+            return result::ReplyFailed;
+        }
+        return result::Ok;
+    } catch (...) {
         return result::ReplyFailed;
     }
-    SerializedArguments data(*this);
-    if (const result_t code = data.Write(slots, signature.servedReply, *serializer); Failed(code)) {
-        trace(800, indexed, "Failed to serialize output arguments, errCode = ", ResultNotation{code});
-        return result::ReplyFailed;
-    }
-    result_t code = NullsSupported() ? data.Append(returned.nullFlags) : result::Ok;
-    if (Succeeded(code)) code = data.MoveTo(reply);
-    if (Failed(code)) {
-        trace(800, indexed, "Failed to append a collection of null flags to the serialized out-arguments, errCode = ",
-              ResultNotation{code});
-        return result::ReplyFailed;
-    }
-    return result::Ok;
 }
 
 result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
@@ -158,7 +163,9 @@ result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* argument
     if (const result_t code = impersonation->Begin(); Failed(code)) return code;
     struct End {
         IImpersonation& impersonation;
-        ~End() { impersonation.End(); }
+        ~End() {
+            ResultOf([&] { impersonation.End(); });
+        }
     } const end{*impersonation};
     return method.call(target(), arguments);
 }
@@ -193,6 +200,7 @@ result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const
     if (const result_t code = context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive()); Failed(code)) {
         return code;
     }
+    if (!marshaller) return result::InterfaceNotSupported;
     intrusive_ptr<IObject> required;
     if (const result_t code = context->QueryInterface(queryContextId, required.Receive()); Failed(code)) return code;
 
@@ -267,7 +275,7 @@ result_t EventSubscriberStubController::Unsubscribe(const MethodRow& method, Arg
     };
     if (const auto accepted = find(State::Accepted); accepted != held_.end()) {
         gone.splice(gone.end(), held_, accepted);
-    } else if (const auto pending = find(State::Pending, State::Released); pending != held_.end()) {
+    } else if (const auto pending = find(State::Pending, State::Released); Succeeded(code) && pending != held_.end()) {
         pending->state = State::Unsubscribed;
     }
     return code;
