@@ -129,7 +129,7 @@ public:
 
     void Bytes(void* bytes, std::size_t count) {
         if (count > left()) Refuse();
-        std::memcpy(bytes, at_, count);
+        std::copy_n(at_, count, static_cast<std::uint8_t*>(bytes));
         at_ += count;
     }
     template <class T>

@@ -75,11 +75,12 @@ private:
 };
 
 // The connection behind the target.
-class Target final : public host::Service<IConnection>, public IObjectMarshaller {
+class Target final : public host::Service<IConnection>, public IRopeChannel, public IObjectMarshaller {
 public:
     explicit Target(AnyObject& object) : object_(object) {}
 
     std::string reply;
+    std::vector<std::string> pieces;  // the reply, if it comes as a rope
     bool answersObjects = true;
 
     int calls = 0;
@@ -90,9 +91,19 @@ public:
 
     std::uint32_t AddRef() override { return Service::AddRef(); }
     std::uint32_t Release() override { return Service::Release(); }
-    result_t QueryInterface(std::uint32_t, void** out) override {
-        *out = nullptr;
-        return yva::result::InterfaceNotSupported;
+    result_t QueryInterface(std::uint32_t iid, void** out) override {
+        const bool offered = iid == IRopeChannel::iid && !pieces.empty();
+        *out = offered ? static_cast<IRopeChannel*>(this) : nullptr;
+        if (!offered) return yva::result::InterfaceNotSupported;
+        AddRef();
+        return Ok;
+    }
+    result_t SendReceive(std::uint64_t, std::uint32_t, const yva::rope_v1::Node*,
+                         yva::rope_v1::Writer* answer) override {
+        for (const std::string& piece : pieces) {
+            answer->AppendCopy({reinterpret_cast<const std::uint8_t*>(piece.data()), piece.size()});
+        }
+        return Ok;
     }
     result_t SendReceive(std::uint64_t, std::uint16_t id, std::uint64_t size, const std::uint8_t* data,
                          yva::vector_t<std::uint8_t>* answer) override {
