@@ -46,10 +46,16 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
         EXPECT_EQ(reader.total(), each.text.size());
         EXPECT_EQ(ReadAll(reader), each.text);
         for (std::size_t position = 0; position <= each.text.size(); ++position) {
-            EXPECT_EQ(reader.Seek(position), Ok);
-            EXPECT_EQ(ReadAll(reader), each.text.substr(position));
+            SequentialRopeStreamReader joined;
+            ASSERT_EQ(joined.Assign(Node::Composite(each.nodes)), Ok);
+            std::string text(position, '?');
+            joined.Read(text.data(), position);
+            EXPECT_EQ(joined.Join(), Ok);
+            text.append(joined.Rest().begin(), joined.Rest().end());
+            EXPECT_EQ(text, each.text);
+            EXPECT_EQ(joined.remaining(), each.text.size() - position);
+            EXPECT_EQ(ReadAll(joined), each.text.substr(position));
         }
-        EXPECT_EQ(reader.Seek(each.text.size() + 1), InvalidArgument);
         yva::vector_t<std::uint8_t> flat{1, 2, 3};
         EXPECT_EQ(yva::remoting::ReadStreamToVector(Node::Composite(each.nodes), flat), Ok);
         EXPECT_EQ(std::string(flat.begin(), flat.end()), each.text);
@@ -76,19 +82,18 @@ TEST(RopeTest, CutsTheTrailingWordOff) {
     EXPECT_EQ(other.total(), 0u);
 }
 
-TEST(RopeTest, GivesTheRestInPlaceWhereItCan) {
-    const Node parts[] = {Leaf("abc"), Leaf("def")};
+TEST(RopeTest, LeavesDataInPlaceThatIsInOnePiece) {
+    const Node parts[] = {Leaf("abc"), Leaf("def1234")};
     SequentialRopeStreamReader reader;
     ASSERT_EQ(reader.Assign(Node::Composite(parts)), Ok);
-    for (const std::size_t position : {0, 2, 3, 4, 6}) {
-        yva::vector_t<std::uint8_t> buffer;
-        std::span<const std::uint8_t> rest;
-        reader.Seek(position);
-        ASSERT_EQ(reader.ReadRest(buffer, rest), Ok);
-        EXPECT_EQ(std::string(rest.begin(), rest.end()), std::string("abcdef").substr(position));
-        EXPECT_EQ(reader.remaining(), 6 - position);
-        EXPECT_EQ(buffer.empty(), position >= 3) << position;
-    }
+    char first[3];
+    std::uint32_t word = 0;
+    reader.Read(first, sizeof(first));
+    reader.ReadTrailingWord(word);
+    ASSERT_EQ(reader.Join(), Ok);
+    EXPECT_EQ(reader.Rest().data(), parts[1].begin);
+    reader.Skip(2);
+    EXPECT_EQ(ReadAll(reader), "f");
 }
 
 TEST(RopeTest, AWriterOwnsWhatItIsGiven) {

@@ -32,9 +32,8 @@ public:
     explicit vector_t(const abi_v1_allocator& allocator) : allocator_(allocator) {}
     vector_t(std::initializer_list<T> elements) : vector_t() { Fill(elements.begin(), elements.end()); }
     // Takes over a block that the allocator has given out, full of elements.
-    vector_t(T* block, std::size_t size, const abi_v1_allocator& allocator) : vector_t(allocator) {
-        SetBlock(block, size, size);
-    }
+    vector_t(T* block, std::size_t size, abi_v1_allocator allocator)
+        : block_{block, block + size, block + size}, allocator_(std::move(allocator)) {}
     // A copy has the allocator of its source, and no more room than it needs.
     vector_t(const vector_t& other) : vector_t(other.allocator_) { Fill(other.begin(), other.end()); }
     // The source is left without a block, with its allocator.

@@ -96,7 +96,7 @@ using enum Direction;
 // How the serving side keeps a value between request and reply.
 struct Storage {
     std::uint32_t size = 0;                     // 0: there is nothing to keep
-    void (*construct)(void* memory) = nullptr;  // null: zeroed memory will do
+    void (*construct)(void* memory) = nullptr;  // null: a number, which starts as zero
     void (*destroy)(void* value) = nullptr;
 };
 
@@ -105,6 +105,8 @@ inline constexpr Storage storageOf = [] {
     Storage storage{.size = sizeof(T)};
     if constexpr (!std::is_scalar_v<T>) {
         storage.construct = [](void* memory) { new (memory) T(); };
+    } else {
+        static_assert(sizeof(T) <= sizeof(std::uint64_t));
     }
     if constexpr (!std::is_trivially_destructible_v<T>) {
         storage.destroy = [](void* value) { static_cast<T*>(value)->~T(); };

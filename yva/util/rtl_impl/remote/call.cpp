@@ -107,6 +107,23 @@ result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContex
     return static_cast<std::int32_t>(context.nullFlags) < 0 ? result::InvalidVersion : result::Ok;
 }
 
+void* SerializedArguments::Allocate(std::uint64_t size) {
+    room_ = size + roomForWords;
+    if (placeIsFree_ && room_ <= sizeof(place_)) {
+        placeIsFree_ = false;
+        return block_ = place_;
+    }
+    return block_ = memory_.Allocate(room_);
+}
+
+void SerializedArguments::Free(void* block) {
+    if (block == place_) {
+        placeIsFree_ = true;
+    } else {
+        memory_.Free(block);
+    }
+}
+
 result_t SerializedArguments::Append(std::uint32_t word) {
     if (!data_) size_ = 0;
     if (!data_ || data_ != block_ || size_ + sizeof(word) > room_) {
@@ -114,7 +131,7 @@ result_t SerializedArguments::Append(std::uint32_t word) {
         if (!larger) return result::OutOfMemory;
         if (data_) {
             std::memcpy(larger, data_, size_);
-            memory_.Free(data_);
+            Free(data_);
         }
         data_ = larger;
     }
@@ -125,24 +142,22 @@ result_t SerializedArguments::Append(std::uint32_t word) {
 
 result_t SerializedArguments::MoveTo(rope_v1::Writer& rope) {
     if (!data_) return result::Ok;
-    const result_t code = rope.AppendBlock({data_, size_}, &memory_);
+    const result_t code = rope.AppendBlock(data_, size_, &memory_);
     if (Succeeded(code)) data_ = nullptr;
     return code;
 }
 
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, SequentialRopeStreamReader& reader) {
-    vector_t<std::uint8_t> buffer;
-    std::span<const std::uint8_t> rest;
-    if (const result_t code = reader.ReadRest(buffer, rest); Failed(code)) return code;
-
+    if (const result_t code = reader.Join(); Failed(code)) return code;
+    const std::span<const std::uint8_t> rest = reader.Rest();
     const ByteRange data{rest.data(), rest.data() + rest.size()};
     ISerializer::Target target{arguments, list, nullptr};
     auto consumed = static_cast<std::uint32_t>(rest.size());
     const result_t code = supplies.serializer->Deserialize(&data, &target, &consumed, 0x10000);
     ReleaseObject(target.owner);
-    if (Failed(code)) return code;
-    return reader.Seek(reader.total() - rest.size() + std::min<std::size_t>(consumed, rest.size()));
+    if (Succeeded(code)) reader.Skip(std::min<std::size_t>(consumed, rest.size()));
+    return code;
 }
 
 ArgumentsAbstraction6::ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, result_t& result)
@@ -226,8 +241,11 @@ CallAbstraction6::CallAbstraction6(const Signature& signature, ArgumentSlot* arg
             const bool requested = argument.form == ArgumentForm::RequestedRecord;
             slot = {nullptr, requested ? 0 : argument.id, {0}, &slot};
             if (argument.storage->size == 0) continue;
-            std::memset(memory, 0, argument.storage->size);
-            if (argument.storage->construct) argument.storage->construct(memory);
+            if (argument.storage->construct) {
+                argument.storage->construct(memory);
+            } else {
+                std::memset(memory, 0, sizeof(std::uint64_t));
+            }
             slot.value = memory;
             memory += StorageSize(argument.storage->size);
         }

@@ -59,12 +59,16 @@ struct ArgumentMarshalContext {
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
 
 // The arguments of one direction as bytes, and the words that travel behind them. The serializer takes its memory here
-// and gets a little more than it asks for, so that the words find room without a copy.
+// and gets a little more than it asks for, so that the words find room without a copy. A small request, which ends with
+// its call, needs no block at all.
 class SerializedArguments final : private IAllocator {
 public:
-    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : memory_(*supplies.allocator) {}
+    enum class Use { Request, Reply };
+
+    SerializedArguments(const ArgumentsAbstractionSupplies& supplies, Use use)
+        : memory_(*supplies.allocator), placeIsFree_(use == Use::Request) {}
     ~SerializedArguments() {
-        if (data_) memory_.Free(data_);
+        if (data_) Free(data_);
     }
     SerializedArguments(const SerializedArguments&) = delete;
     SerializedArguments& operator=(const SerializedArguments&) = delete;
@@ -84,18 +88,17 @@ private:
     std::uint32_t AddRef() override { return 1; }
     std::uint32_t Release() override { return 1; }
     result_t QueryInterface(std::uint32_t iid, void** out) override { return memory_.QueryInterface(iid, out); }
-    void* Allocate(std::uint64_t size) override {
-        room_ = size + roomForWords;
-        return block_ = memory_.Allocate(room_);
-    }
+    void* Allocate(std::uint64_t size) override;
     void* Unused() override { return nullptr; }
-    void Free(void* block) override { memory_.Free(block); }
+    void Free(void* block) override;
 
     IAllocator& memory_;
+    bool placeIsFree_;
     std::uint8_t* data_ = nullptr;
     std::uint32_t size_ = 0;
     void* block_ = nullptr;  // the one that was given out last, and its size
     std::uint64_t room_ = 0;
+    alignas(storageAlignment) std::uint8_t place_[256];
 };
 
 // Fills the slots from what remains in the reader, and moves it behind what was consumed.

@@ -31,7 +31,7 @@ result_t Writer::AddLeaf(Buffer&&... buffer) {
 
 std::uint8_t* Writer::Append(std::size_t size) {
     auto* block = static_cast<std::uint8_t*>(platform::HeapAllocate(size));
-    if (block && Succeeded(AppendBlock({block, size}, nullptr))) return block;
+    if (block && Succeeded(AppendBlock(block, size, nullptr))) return block;
     platform::HeapFree(block);
     return nullptr;
 }
@@ -48,8 +48,8 @@ result_t Writer::AppendMove(vector_t<std::uint8_t>&& data) {
     return data.empty() ? result::Ok : AddLeaf(std::move(data));
 }
 
-result_t Writer::AppendBlock(std::span<std::uint8_t> block, IAllocator* allocator) {
-    return AddLeaf(block.data(), block.size(), abi_v1_allocator(allocator));
+result_t Writer::AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator) {
+    return AddLeaf(block, size, abi_v1_allocator(allocator));
 }
 
 }  // namespace yva::rope_v1
@@ -106,57 +106,43 @@ std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size
     const std::size_t wanted = std::min<std::uint64_t>(size, remaining_);
     auto* target = static_cast<std::uint8_t*>(destination);
     for (std::size_t left = wanted; left != 0;) {
-        const Chunk& chunk = chunks_[chunk_];
-        const std::size_t count = std::min(left, chunk.size() - offset_);
-        std::memcpy(target, chunk.begin + offset_, count);
+        const std::size_t count = std::min(left, chunks_.front().size());
+        std::memcpy(target, chunks_.front().begin, count);
         target += count;
         left -= count;
-        offset_ += count;
-        if (offset_ == chunk.size()) {
-            ++chunk_;
-            offset_ = 0;
-        }
+        Skip(count);
     }
-    remaining_ -= wanted;
     return wanted;
-}
-
-result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
-    if (position > total_) return result::InvalidArgument;
-    chunk_ = 0;
-    remaining_ = total_ - position;
-    while (position != 0 && position >= chunks_[chunk_].size()) position -= chunks_[chunk_++].size();
-    offset_ = position;
-    return result::Ok;
 }
 
 result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     if (remaining_ < sizeof(word)) return result::InvalidSize;
     remaining_ -= sizeof(word);
     total_ -= sizeof(word);
-    auto* place = reinterpret_cast<std::uint8_t*>(&word);
-    for (std::size_t left = sizeof(word); left != 0;) {
+    word = 0;
+    for (std::size_t i = 0; i < sizeof(word); ++i) {
         Chunk& last = chunks_.back();
-        const std::size_t cut = std::min(left, last.size());
-        left -= cut;
-        last.end -= cut;
-        std::memcpy(place + left, last.end, cut);
+        word = word << 8 | *--last.end;
         if (last.size() == 0) chunks_ = chunks_.first(chunks_.size() - 1);
     }
     return result::Ok;
 }
 
-result_t SequentialRopeStreamReader::ReadRest(vector_t<std::uint8_t>& buffer, std::span<const std::uint8_t>& rest) {
-    if (chunk_ + 1 == chunks_.size()) {
-        rest = {chunks_[chunk_].begin + offset_, chunks_[chunk_].end};
-        return result::Ok;
-    }
-    const std::uint64_t position = total_ - remaining_;
-    const result_t code = ResultOf([&] { buffer.resize(remaining_); });
-    if (Failed(code)) return code;
-    Read(buffer.data(), buffer.size());
-    rest = {buffer.data(), buffer.size()};
-    return Seek(position);
+result_t SequentialRopeStreamReader::Join() {
+    if (chunks_.size() < 2) return result::Ok;
+    const std::size_t size = remaining_;
+    if (const result_t code = ResultOf([&] { joined_.resize(size); }); Failed(code)) return code;
+    Read(joined_.data(), size);
+    few_[0] = {joined_.begin(), joined_.end()};
+    chunks_ = {few_, 1};
+    remaining_ = size;
+    return result::Ok;
+}
+
+void SequentialRopeStreamReader::Skip(std::size_t size) {
+    remaining_ -= size;
+    if (size != 0) chunks_.front().begin += size;
+    if (!chunks_.empty() && chunks_.front().size() == 0) chunks_ = chunks_.subspan(1);
 }
 
 result_t ReadStreamToVector(const Node& rope, vector_t<std::uint8_t>& data) {

@@ -63,7 +63,7 @@ public:
     result_t AppendCopy(std::span<const std::uint8_t> data);
     result_t AppendMove(vector_t<std::uint8_t>&& data);
     // Takes over a block that the allocator has given out, unless it fails.
-    result_t AppendBlock(std::span<std::uint8_t> block, IAllocator* allocator);
+    result_t AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator);
 
 private:
     template <class... Buffer>
@@ -93,11 +93,15 @@ public:
     std::uint64_t remaining() const { return remaining_; }
 
     std::size_t Read(void* destination, std::size_t size);
-    result_t Seek(std::uint64_t position);
     // Reads the last word of the stream and cuts it off.
     result_t ReadTrailingWord(std::uint32_t& word);
-    // What remains, in one piece: in place where it lies in the last chunk, else copied into the buffer.
-    result_t ReadRest(vector_t<std::uint8_t>& buffer, std::span<const std::uint8_t>& rest);
+
+    // Brings what remains into one piece, if it is not: then Rest shows it, and Skip passes over what was used of it.
+    result_t Join();
+    std::span<const std::uint8_t> Rest() const {
+        return {chunks_.data() ? chunks_.front().begin : nullptr, remaining_};
+    }
+    void Skip(std::size_t size);
 
 private:
     struct Chunk {
@@ -109,9 +113,8 @@ private:
     // Most messages are one or two chunks: those need no memory of their own.
     Chunk few_[4];
     vector_t<Chunk> many_;
-    std::span<Chunk> chunks_;
-    std::size_t chunk_ = 0;
-    std::size_t offset_ = 0;
+    vector_t<std::uint8_t> joined_;
+    std::span<Chunk> chunks_;  // what remains
     std::uint64_t remaining_ = 0;
     std::uint64_t total_ = 0;
 };
