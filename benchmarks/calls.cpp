@@ -192,10 +192,32 @@ void Register(const std::string& name) {
     });
 }
 
+void RegisterThreads() {
+    const auto call = [](benchmark::State& state, Setup& setup) {
+        for (auto _ : state) {
+            if (Number::Whole(setup) != Ok) state.SkipWithError("the call failed");
+        }
+    };
+    const auto onOneProxy = [=](benchmark::State& state) {
+        static Setup setup(0);
+        call(state, setup);
+    };
+    const auto onTheirOwn = [=](benchmark::State& state) {
+        Setup setup(0);
+        call(state, setup);
+    };
+    benchmark::RegisterBenchmark("calls on many threads/one thread", onOneProxy)->UseRealTime();
+    benchmark::RegisterBenchmark("calls on many threads/eight, on one proxy", onOneProxy)->Threads(8)->UseRealTime();
+    benchmark::RegisterBenchmark("calls on many threads/eight, hosts of their own", onTheirOwn)
+        ->Threads(8)
+        ->UseRealTime();
+}
+
 [[maybe_unused]] const bool registered = [] {
     Register<Number>("a call with one number");
     Register<Record>("a call with a record of seven members");
     Register<Records>("a call with 1,000 records in its reply");
+    RegisterThreads();
     return true;
 }();
 

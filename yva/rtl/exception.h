@@ -130,8 +130,8 @@ void WriteExceptionChain(TraceStream& line, const Exception& exception);
 
 // Runs what may throw, and gives the code of what it threw.
 template <class Function>
-result_t ResultOf(Function function) noexcept {
-    static_assert(std::is_void_v<std::invoke_result_t<Function>>, "its result would be lost");
+result_t ResultOf(const Function& function) noexcept {
+    static_assert(std::is_void_v<std::invoke_result_t<const Function&>>, "its result would be lost");
     try {
         function();
         return result::Ok;

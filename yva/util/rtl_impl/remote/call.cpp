@@ -141,7 +141,7 @@ result_t SerializedArguments::Append(std::uint32_t word) {
 }
 
 result_t SerializedArguments::MoveTo(rope_v1::Writer& rope) {
-    if (!data_) return result::Ok;
+    if (!data_ || data_ == place_) return rope.AppendCopy(bytes());
     const result_t code = rope.AppendBlock(data_, size_, &memory_);
     if (Succeeded(code)) data_ = nullptr;
     return code;

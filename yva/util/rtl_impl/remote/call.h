@@ -59,14 +59,11 @@ struct ArgumentMarshalContext {
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
 
 // The arguments of one direction as bytes, and the words that travel behind them. The serializer takes its memory here
-// and gets a little more than it asks for, so that the words find room without a copy. A small request, which ends with
-// its call, needs no block at all.
+// and gets a little more than it asks for, so that the words find room without a copy. A small message needs no block
+// of the host's allocator: many threads would meet there.
 class SerializedArguments final : private IAllocator {
 public:
-    enum class Use { Request, Reply };
-
-    SerializedArguments(const ArgumentsAbstractionSupplies& supplies, Use use)
-        : memory_(*supplies.allocator), placeIsFree_(use == Use::Request) {}
+    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : memory_(*supplies.allocator) {}
     ~SerializedArguments() {
         if (data_) Free(data_);
     }
@@ -79,7 +76,7 @@ public:
     result_t Append(std::uint32_t word);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the block over to a rope.
+    // Hands the data over to a rope.
     result_t MoveTo(rope_v1::Writer& rope);
 
 private:
@@ -93,7 +90,7 @@ private:
     void Free(void* block) override;
 
     IAllocator& memory_;
-    bool placeIsFree_;
+    bool placeIsFree_ = true;
     std::uint8_t* data_ = nullptr;
     std::uint32_t size_ = 0;
     void* block_ = nullptr;  // the one that was given out last, and its size

@@ -62,7 +62,7 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
         trace("Cannot marshal input arguments. errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
-    SerializedArguments data(*this, SerializedArguments::Use::Request);
+    SerializedArguments data(*this);
     if (const result_t code = data.Write(slots, method.signature->sentRequest, *serializer); Failed(code)) {
         trace("Serialization of input arguments failed, errCode = ", ResultNotation{code});
         return result::CallFailed;

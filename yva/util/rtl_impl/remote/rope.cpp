@@ -22,8 +22,8 @@ template <class... Buffer>
 result_t Writer::AddLeaf(Buffer&&... buffer) {
     return ResultOf([&] {
         // Until its data is in place, the new node contributes nothing.
-        nodes_.emplace_back();
-        root_ = Node::Composite({nodes_.data(), nodes_.size()});
+        const Node& added = nodes_.emplace_back();
+        root_ = Node::Composite({nodes_.data(), &added + 1});
         buffers_.emplace_back(std::forward<Buffer>(buffer)...);
         nodes_.back() = Node::Leaf(buffers_.back().data(), buffers_.back().size());
     });
@@ -119,6 +119,12 @@ result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     if (remaining_ < sizeof(word)) return result::InvalidSize;
     remaining_ -= sizeof(word);
     total_ -= sizeof(word);
+    if (Chunk& last = chunks_.back(); last.size() > sizeof(word)) {
+        last.end -= sizeof(word);
+        std::memcpy(&word, last.end, sizeof(word));
+        return result::Ok;
+    }
+    // It may lie in several pieces.
     word = 0;
     for (std::size_t i = 0; i < sizeof(word); ++i) {
         Chunk& last = chunks_.back();

@@ -134,7 +134,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
             trace(800, indexed, "Failed to marshal output arguments, errCode = ", ResultNotation{code});
             return result::ReplyFailed;
         }
-        SerializedArguments data(*this, SerializedArguments::Use::Reply);
+        SerializedArguments data(*this);
         if (const result_t code = data.Write(slots, signature.servedReply, *serializer); Failed(code)) {
             trace(800, indexed, "Failed to serialize output arguments, errCode = ", ResultNotation{code});
             return result::ReplyFailed;
