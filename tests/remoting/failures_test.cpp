@@ -3,6 +3,7 @@
 #include <functional>
 #include <regex>
 
+#include "components/authentication/authentication.h"
 #include "components/performance_tools/performance_tools.h"
 #include "components/unwanted_products/unwanted_products.h"
 #include "host/connection.h"
@@ -22,11 +23,17 @@ using yva::result::Ok;
 using yva::result::OutOfMemory;
 using yva::result::ReplyFailed;
 
+std::string Word(std::uint32_t word) {
+    return {reinterpret_cast<const char*>(&word), sizeof(word)};
+}
+
 struct Faults {
     result_t serialize = Ok, deserialize = Ok, send = Ok, marshal = Ok, unmarshal = Ok;
     std::uint32_t unread = 0;  // bytes that the serializer leaves
     std::string reply = {};    // of a connection
     std::uint32_t hidden = 0;  // an interface that is not offered
+    bool lies = false;         // about interfaces that it does not offer
+    bool throws = false;       // instead of writing a reply, and at the end of an impersonation
 };
 
 class FaultySerializer final : public host::Service<ISerializer> {
@@ -35,6 +42,7 @@ public:
     result_t Unused1() override { return Ok; }
     result_t Serialize(const void* object, const yva::TypeDescriptor* type, yva::IAllocator* allocator,
                        std::uint8_t** data, std::uint32_t* size) override {
+        if (faults_.throws) throw std::bad_alloc();
         if (yva::Failed(faults_.serialize)) return faults_.serialize;
         return serializer_.Serialize(object, type, allocator, data, size);
     }
@@ -51,16 +59,18 @@ private:
 };
 
 // A connection and its marshaller, or the context of a call.
-class FaultyConnection final : public host::Service<IConnection>, public IObjectMarshaller {
+class FaultyConnection final : public host::Service<IConnection>, public IObjectMarshaller, public IImpersonation {
 public:
     explicit FaultyConnection(Faults& faults) : faults_(faults) {}
 
     std::uint32_t AddRef() override { return Service::AddRef(); }
     std::uint32_t Release() override { return Service::Release(); }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
-        const bool offered = iid == IObjectMarshaller::iid || iid == queryContextId;
-        *out = offered && iid != faults_.hidden ? static_cast<IObjectMarshaller*>(this) : nullptr;
-        if (!*out) return yva::result::InterfaceNotSupported;
+        *out = iid == faults_.hidden                                    ? nullptr
+               : iid == IImpersonation::iid                             ? static_cast<IImpersonation*>(this)
+               : iid == IObjectMarshaller::iid || iid == queryContextId ? static_cast<IObjectMarshaller*>(this)
+                                                                        : static_cast<void*>(nullptr);
+        if (!*out) return faults_.lies ? Ok : yva::result::InterfaceNotSupported;
         AddRef();
         return Ok;
     }
@@ -81,6 +91,8 @@ public:
     result_t Unused1() override { return Ok; }
     result_t Unused2() override { return Ok; }
     result_t Unused3() override { return Ok; }
+    result_t Begin() override { return faults_.marshal; }
+    result_t End() override { return faults_.throws ? throw std::bad_alloc() : Ok; }
 
 private:
     Faults& faults_;
@@ -217,6 +229,7 @@ TEST_F(FailuresTest, OfTheServingSide) {
         {{}, 0, good, 0, {}},
         {{}, 0x7000, good, 0, {}},
         {{.hidden = IObjectMarshaller::iid}, 0, good, 0x80020224, {}},
+        {{.hidden = IObjectMarshaller::iid, .lies = true}, 0, good, 0x80020224, {}},
         {{}, 1, good, 0x80000057, {}},
         {{},
          0x8000,
@@ -262,6 +275,7 @@ TEST_F(FailuresTest, OfTheServingSide) {
          0x80020224,
          {text + "Failed to demarshal input arguments, errCode = 0x80000046 (Invalid argument)" + here}},
         {{}, 0, good, 0x80020224, {text + "Invoked method has thrown an exception" + here}, true},
+        {{.throws = true}, 0, good, 0x80020226, {}},
         {{.serialize = OutOfMemory},
          0,
          good,
@@ -281,7 +295,8 @@ TEST_F(FailuresTest, OfTheServingSide) {
                                  static_cast<IConnection*>(&connection_)),
                   Code(each.code));
         EXPECT_EQ(Lines(), each.lines);
-        EXPECT_EQ(resolver.calls, each.code == 0 || each.throws || yva::Failed(each.faults.serialize));
+        EXPECT_EQ(resolver.calls,
+                  each.code == 0 || each.throws || each.faults.throws || yva::Failed(each.faults.serialize));
     }
     yva::rope_v1::Writer reply;
     const auto request = yva::rope_v1::Node::Leaf(good.data(), good.size());
@@ -316,6 +331,103 @@ TEST_F(FailuresTest, OfObjectsOnTheirWay) {
                   "YVA remoting: Unable to re-create an object with iid 1848856980 for handle Lc-If-7 by value",
                   "YVA remoting, SyncMethodProxy5: Failed to demarshal output arguments, errCode = 0x80000045 "
                   "(Access denied). methodId = 0, interface = 3412889889, staticAttr = 0, handle = Cr-Wh-42"}));
+}
+
+struct Authentication final : host::Service<authentication::IAuthenticationRequest> {
+    result_t Method0(std::uint32_t, bool, const char16_t*, std::uint32_t&, std::uint64_t&) override { return Ok; }
+    result_t Method1(std::uint32_t, bool, const char16_t*,
+                     yva::owned_struct_t<authentication::AuthenticationInfo>* info, std::uint32_t&,
+                     std::uint64_t&) override {
+        asked.push_back(info->serid());
+        return Ok;
+    }
+    result_t Method2() override { return Ok; }
+    std::vector<std::uint32_t> asked;
+};
+
+// Both sides treat the record as one of the type that the method names, whatever the other side says that it is.
+TEST_F(FailuresTest, OfARecordOfAnotherType) {
+    using namespace std::literals;
+    using authentication::AuthenticationInfo;
+    using authentication::LoginAuthenticationInfo;
+    const std::uint32_t foreign = performance_tools::LargeFileInfo::serid, unknown = 0x99;
+
+    Authentication target;
+    const auto stub = Stub(authentication::IAuthenticationRequest::iid, &target);
+    const std::string text = "Failed to demarshal input arguments, errCode = ";
+    for (const auto& [serid, code, line] : std::initializer_list<std::tuple<std::uint32_t, std::uint32_t, std::string>>{
+             {0, 0, ""},
+             {AuthenticationInfo::serid, 0, ""},
+             {LoginAuthenticationInfo::serid, 0, ""},
+             {foreign, 0x80020224, text + "0x80000046 (Invalid argument)"},
+             {unknown, 0x80020224, text + "0x8000004c (Not found)"}}) {
+        const std::string request =
+            "\1\0\0\0"
+            "\1"
+            "\1\0\0\0"
+            "\0\0"s +
+            Word(serid) + "\0\0\0\0"s;
+        const auto node = yva::rope_v1::Node::Leaf(request.data(), request.size());
+        yva::rope_v1::Writer reply;
+        EXPECT_EQ(stub->Dispatch(1, &node, &reply, static_cast<IConnection*>(&connection_)), Code(code));
+        const auto lines = Lines();
+        ASSERT_EQ(lines.empty(), line.empty());
+        if (line.empty()) continue;
+        EXPECT_NE(lines.back().find(line), std::string::npos) << lines.back();
+        EXPECT_EQ(lines.front() == "YVA remoting: no metainfo for serid 99", serid == unknown);
+    }
+    EXPECT_EQ(target.asked, (std::vector<std::uint32_t>{0, AuthenticationInfo::serid, LoginAuthenticationInfo::serid}));
+
+    const auto proxy = Proxy<authentication::IAuthenticationRequest>();
+    for (const std::uint32_t serid : {AuthenticationInfo::serid, LoginAuthenticationInfo::serid, foreign}) {
+        for (const std::size_t size : {4, 8, 200}) {  // cut off in the record, or with more than there should be
+            faults_ = {.reply = "\0\0\0\0"s + Word(serid) + std::string(size, '\0')};
+            yva::owned_struct_t<AuthenticationInfo> info;
+            std::uint32_t number = 0;
+            std::uint64_t time = 0;
+            EXPECT_EQ(proxy->Method1(1, true, u"", &info, number, time), ReplyFailed);
+            EXPECT_NE(info.serid(), foreign);
+        }
+    }
+}
+
+TEST_F(FailuresTest, OfAnImpersonation) {
+    struct Host final : host::Service<authentication::IAuthenticationRequestHost> {
+        result_t Method0(authentication::IAuthenticationRequest*) override { return Ok; }
+        result_t Method1() override { return ++calls, Ok; }
+        result_t Method2() override { return Ok; }
+        int calls = 0;
+    } target;
+    const auto stub = Stub(authentication::IAuthenticationRequestHost::iid, &target);
+    const auto call = [&] {
+        const auto node = yva::rope_v1::Node::Leaf("\0\0\0", 4);
+        yva::rope_v1::Writer reply;
+        yva::vector_t<std::uint8_t> answer;
+        EXPECT_EQ(stub->Dispatch(1, &node, &reply, static_cast<IConnection*>(&connection_)), Ok);
+        ReadStreamToVector(reply.root(), answer);
+        return std::string(answer.begin(), answer.end()).substr(0, 4);
+    };
+    EXPECT_EQ(call(), Word(0));
+    faults_.hidden = IImpersonation::iid;  // nobody to run as
+    EXPECT_EQ(call(), Word(0));
+    EXPECT_EQ(target.calls, 2);
+    faults_ = {.marshal = Code(0x80000045)};
+    EXPECT_EQ(call(), Word(0x80000045));
+    EXPECT_EQ(target.calls, 2);
+}
+
+TEST_F(FailuresTest, OfATracerPreventNothing) {
+    struct : host::Service<yva::ITracer> {
+        result_t Open(std::uint32_t, yva::TraceRecord*, std::uint64_t) override { throw std::bad_alloc(); }
+        result_t Commit(char*, std::uint64_t) override { return Ok; }
+    } tracer;
+    record_.tracer = &tracer;
+    Resolver resolver;
+    const auto stub = Stub(IShellLinkResolver::iid, &resolver);
+    const auto node = yva::rope_v1::Node::Leaf("\0\0\0\0\0\0\0\0\x40\x3e\x40", 12);
+    yva::rope_v1::Writer reply;
+    EXPECT_EQ(stub->Dispatch(0x8000, &node, &reply, static_cast<IConnection*>(&connection_)), Ok);
+    EXPECT_EQ(resolver.calls, 1);
 }
 
 TEST_F(FailuresTest, OfAQueryForAnInterface) {
@@ -379,6 +491,7 @@ TEST_F(FailuresTest, OfAnsweringAQueryForAnInterface) {
          {text + "Unknown method id. methodId = 33768, interface = 1598976331"}},
         {{}, 1000, "abc", 0x80020224, {text + "invalid size of request data = 3" + here}},
         {{.hidden = queryContextId}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
+        {{.hidden = IObjectMarshaller::iid, .lies = true}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
         {{},
          1000,
          "\x99\0\0\0"s,

@@ -15,9 +15,9 @@ struct Variation {
     bool nulls;  // null wherever it may be
 };
 
-class MethodsTest : public testing::TestWithParam<Variation> {};
+class ConnectionsTest : public testing::TestWithParam<Variation> {};
 
-TEST_P(MethodsTest, CarryTheirArgumentsToTheTargetAndBack) {
+TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
     host::Host host(test::module);
     const auto interfaces = test::AllInterfaces(host);
     ASSERT_FALSE(interfaces.empty());
@@ -91,7 +91,27 @@ TEST_P(MethodsTest, CarryTheirArgumentsToTheTargetAndBack) {
     EXPECT_EQ(host.tracer.TakeLines(), std::vector<std::string>());
 }
 
-INSTANTIATE_TEST_SUITE_P(Connections, MethodsTest,
+TEST(MethodsTest, AreNotCalledWithoutARecordThatTheyTakeByReference) {
+    host::Host host(test::module);
+    int tried = 0;
+    for (const ProxyStubTableRow* interface : test::AllInterfaces(host)) {
+        Behind behind(host, *interface, {});
+        for (std::size_t index = 0; index < interface->methods.size(); ++index) {
+            const Signature& signature = *interface->methods[index].signature;
+            if (signature.count != 1 || signature.arguments[0].form != ArgumentForm::Record) continue;
+            if (!Travels(signature.arguments[0].direction, In)) continue;
+            ++tried;
+            const auto request = yva::rope_v1::Node::Leaf("\0\0\0\0", 5);  // no record, no nulls
+            yva::rope_v1::Writer reply;
+            EXPECT_EQ(behind.connection.client.SendReceive(1, static_cast<std::uint32_t>(index), &request, &reply),
+                      yva::result::CallFailed);
+        }
+        EXPECT_EQ(behind.target.calls, 0);
+    }
+    EXPECT_GT(tried, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Methods, ConnectionsTest,
                          testing::Values(Variation{"ropes", {.ropes = true, .nulls = true, .client = "client"}, false},
                                          Variation{"flat", {.ropes = false, .nulls = false, .client = "client"}, false},
                                          Variation{"nulls", {.ropes = true, .nulls = true, .client = "client"}, true}),

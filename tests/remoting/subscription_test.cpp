@@ -88,6 +88,13 @@ TEST_F(SubscriptionTest, IsNotKeptWhenTheTargetRefuses) {
     EXPECT_EQ(connection_.client.exports(), 0u);
 }
 
+TEST_F(SubscriptionTest, OutlivesAnUnsubscribeThatCameTooEarly) {
+    publisher_.meanwhile = [&] { EXPECT_EQ(proxy_->Unsubscribe(&first_), yva::result::NotFound); };
+    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
+    EXPECT_EQ(publisher_.subscribed.size(), 1u);
+    connection_.server.Disconnect();
+}
+
 TEST_F(SubscriptionTest, IsUndoneOnceWhenEverythingIsReleasedWhileItIsMade) {
     EXPECT_EQ(proxy_->Subscribe(&second_), Ok);
     publisher_.meanwhile = [&] {
