@@ -1,12 +1,8 @@
-#include <map>
+#include "tests/fuzz/attacker.h"
 
-#include "tests/support/calls.h"
-
-// Sends whatever a hostile peer could send: requests to the stub of any interface, replies to its proxy. An input says
-// how the message differs from a valid one, so that the interesting faults are never many changes away.
+namespace test {
 namespace {
 
-using namespace test;
 using yva::rope_v1::Node;
 
 class Input {
@@ -82,17 +78,13 @@ std::vector<Piece> Change(std::string_view valid, Input& input, const std::vecto
     return pieces;
 }
 
-struct Messages {
-    std::string request, reply;
-};
+}  // namespace
 
-// Valid messages of a method, without the null flags.
-const Messages& ValidMessages(host::Host& host, const MethodRow& method) {
-    static std::map<const MethodRow*, Messages> known;
-    const auto [entry, isNew] = known.try_emplace(&method);
+const Attacker::Messages& Attacker::ValidMessages(const MethodRow& method) {
+    const auto [entry, isNew] = known_.try_emplace(&method);
     if (isNew) {
         const auto sample = [&](const yva::TypeDescriptor* list) {
-            Arguments arguments(host, *method.signature);
+            Arguments arguments(host_, *method.signature);
             arguments.Fill(list);
             return arguments.Bytes(list);
         };
@@ -101,40 +93,35 @@ const Messages& ValidMessages(host::Host& host, const MethodRow& method) {
     return entry->second;
 }
 
-}  // namespace
-
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-    testing::GTEST_FLAG(break_on_failure) = true;
-    return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    static host::Host host(test::module);
-    static const auto interfaces = AllInterfaces(host);
-    static const auto types = AllTypes(host);
-
+void Attacker::Run(const std::uint8_t* data, std::size_t size) {
     Input input(data, size);
-    const ProxyStubTableRow& interface = *interfaces[input.Word() % interfaces.size()];
+    const ProxyStubTableRow& interface = *interfaces_[input.Word() % interfaces_.size()];
     const std::uint16_t methodId = input.Word();
     const std::uint8_t options = input.Byte();
+    const std::uint32_t nullFlags = input.Word() << ((options & 32) != 0 ? 16 : 0);
     const bool nulls = (options & 1) != 0;
     const bool ropes = (options & 2) != 0;
     const bool attacksProxy = (options & 4) != 0;
-    host.tracer.SetLevel((options & 8) != 0 ? 1000 : 0);
+    host_.tracer.SetLevel((options & 8) != 0 ? 1000 : 0);
 
     const std::size_t index = (methodId & RemoteCallHeader::IndexMask) % interface.methods.size();
     const MethodRow& method = interface.methods[index];
-    const Messages& valid = ValidMessages(host, method);
-    const std::string flags(nulls ? 4 : 0, '\0');
+    const Messages& valid = ValidMessages(method);
+    // The message as the input wants it. What is sound around it has no nulls.
+    const auto change = [&](const std::string& message) {
+        std::vector<Piece> pieces = Change(message, input, types_);
+        if (nulls) pieces.back().data.append(reinterpret_cast<const char*>(&nullFlags), sizeof(nullFlags));
+        return pieces;
+    };
 
-    const long blocks = host.allocator.blocks();
+    const long blocks = host_.allocator.blocks();
     {
-        Behind behind(host, interface, {.ropes = ropes, .nulls = nulls});
-        behind.target.reply = valid.reply + flags;
+        Behind behind(host_, interface, {.ropes = ropes, .nulls = nulls});
+        behind.target.reply = valid.reply + std::string(nulls ? 4 : 0, '\0');
         if (attacksProxy) {
-            Arguments arguments(host, *method.signature);
+            Arguments arguments(host_, *method.signature);
             arguments.Fill(method.signature->servedRequest);
-            for (Piece& piece : Change(behind.target.reply, input, types)) {
+            for (Piece& piece : change(valid.reply)) {
                 behind.target.pieces.push_back(std::move(piece.data));
             }
             if (!ropes) {
@@ -148,7 +135,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             // Each piece has its own block, so that reading behind its end shows.
             std::vector<std::vector<char>> memory;
             std::vector<Node> nodes;
-            for (const Piece& piece : Change(valid.request + flags, input, types)) {
+            for (const Piece& piece : change(valid.request)) {
                 const auto& copy = memory.emplace_back(piece.data.begin(), piece.data.end());
                 nodes.push_back(Node::Leaf(copy.data(), copy.size(), piece.stream));
             }
@@ -163,7 +150,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         behind.proxy = nullptr;
         EXPECT_EQ(behind.object.references(), 0u);
     }
-    EXPECT_EQ(host.allocator.blocks(), blocks);
-    if ((options & 8) != 0) host.tracer.TakeLines();
-    return 0;
+    EXPECT_EQ(host_.allocator.blocks(), blocks);
+    if ((options & 8) != 0) host_.tracer.TakeLines();
 }
+
+}  // namespace test

@@ -1,0 +1,12 @@
+#include "tests/fuzz/attacker.h"
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    testing::GTEST_FLAG(break_on_failure) = true;
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    static test::Attacker attacker;
+    attacker.Run(data, size);
+    return 0;
+}
