@@ -4,7 +4,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <fstream>
 
 #include "platform/platform.h"
@@ -68,12 +67,6 @@ std::string RegistryValue(const std::string& key, const std::string& name) {
         if (line.compare(0, wanted.size(), wanted) == 0) return line.substr(wanted.size());
     }
     return {};
-}
-
-std::uint64_t SystemTime() {
-    using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
-    constexpr std::chrono::sys_days epoch = std::chrono::year(1601) / 1 / 1;
-    return (std::chrono::time_point_cast<Ticks>(std::chrono::system_clock::now()) - epoch).count();
 }
 
 std::int32_t GetPriority(Priority part) {

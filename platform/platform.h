@@ -34,9 +34,6 @@ private:
 // A value that the product was configured with; empty when there is none.
 std::string RegistryValue(const std::string& key, const std::string& name);
 
-// The time in UTC, in units of 100 nanoseconds since the beginning of 1601.
-std::uint64_t SystemTime();
-
 // The priorities of the calling thread. What the system does not know of reads as normal, and setting it does nothing.
 enum class Priority { Scheduling, Io, Page };
 std::int32_t GetPriority(Priority part);

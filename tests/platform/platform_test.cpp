@@ -5,7 +5,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <ctime>
 #include <thread>
 
 namespace {
@@ -13,12 +12,6 @@ namespace {
 using platform::GetPriority;
 using platform::Priority;
 using platform::SetPriority;
-
-TEST(PlatformTest, CountsTimeFrom1601) {
-    constexpr std::uint64_t secondsUntil1970 = 11'644'473'600;
-    const std::uint64_t seconds = platform::SystemTime() / 10'000'000 - secondsUntil1970;
-    EXPECT_NEAR(static_cast<double>(seconds), static_cast<double>(std::time(nullptr)), 2);
-}
 
 // What the system itself says of the calling thread.
 struct State {
