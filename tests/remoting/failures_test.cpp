@@ -379,6 +379,9 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
     EXPECT_EQ(target.asked, (std::vector<std::uint32_t>{0, AuthenticationInfo::serid, LoginAuthenticationInfo::serid}));
 
     const auto proxy = Proxy<authentication::IAuthenticationRequest>();
+    std::uint32_t none = 0;
+    std::uint64_t never = 0;
+    EXPECT_EQ(proxy->Method1(1, true, u"", nullptr, none, never), CallFailed);
     for (const std::uint32_t serid : {AuthenticationInfo::serid, LoginAuthenticationInfo::serid, foreign}) {
         for (const std::size_t size : {4, 8, 200}) {  // cut off in the record, or with more than there should be
             faults_ = {.reply = "\0\0\0\0"s + Word(serid) + std::string(size, '\0')};

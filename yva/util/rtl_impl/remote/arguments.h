@@ -220,7 +220,7 @@ struct Transfer<owned_struct_t<T>*> {
 
     static void Bind(ArgumentSlot& slot, owned_struct_t<T>* record) {
         slot.value = static_cast<any_struct_t*>(record);
-        slot.word = record->serid();
+        slot.word = record ? record->serid() : 0;
     }
     static owned_struct_t<T>* Take(ArgumentSlot& slot) {
         return static_cast<owned_struct_t<T>*>(static_cast<any_struct_t*>(slot.value));

@@ -172,7 +172,7 @@ ArgumentsAbstraction6::~ArgumentsAbstraction6() {
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const ArgumentForm form = signature_.arguments[i - 1].form;
         if (form == ArgumentForm::Record || form == ArgumentForm::NullableRecord) ReleaseObject(arguments_[i].owner);
-        if (form != ArgumentForm::RequestedRecord) continue;
+        if (form != ArgumentForm::RequestedRecord || !arguments_[i].value) continue;
         auto& record = *static_cast<any_struct_t*>(arguments_[i].value);
         if (!IsOfType(record, signature_.arguments[i - 1].id)) record.Reset();
     }
@@ -189,6 +189,7 @@ result_t ArgumentsAbstraction6::Marshal(ArgumentMarshalContext& context) {
             if (argument.form == ArgumentForm::NullableRecord && !context.supplies.NullsSupported()) {
                 return result::NotSupported;
             }
+            if (argument.form == ArgumentForm::RequestedRecord) return result::InvalidArgument;  // no place for it
             context.MarkNull(i);
         } else if (argument.form == ArgumentForm::InObject) {
             const result_t code = MarshalObject(context, argument.id, slot.value, slot.handle);

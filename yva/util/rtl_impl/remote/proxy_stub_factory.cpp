@@ -3,28 +3,33 @@
 namespace yva::remoting {
 namespace {
 
-const ProxyStubTableRow* FindRow(ProxyStubTable rows, std::uint32_t iid) {
+// The one row of the table that has the interface; none when it is not there.
+ProxyStubTable FindRow(ProxyStubTable rows, std::uint32_t iid) {
     const auto found = std::ranges::find(rows, iid, [](const ProxyStubTableRow* row) { return row->iid; });
-    return found == rows.end() ? nullptr : *found;
+    return rows.subspan(found - rows.begin(), found == rows.end() ? 0 : 1);
+}
+
+ProxyStubTable RowAt(ProxyStubTable rows, std::uint32_t index) {
+    return index < rows.size() ? rows.subspan(index, 1) : ProxyStubTable();
 }
 
 bool IsValid(const CreationContext* context) {
     return context && context->record && context->kind == CreationContext::Kind;
 }
 
-result_t CreateProxyFrom(const ProxyStubTableRow* row, const CreationRecord& record, std::uint64_t handle, void** out) {
-    if (!row) return result::NotFound;
+result_t CreateProxyFrom(ProxyStubTable row, const CreationRecord& record, std::uint64_t handle, void** out) {
+    if (row.empty()) return result::NotFound;
     return ResultOf([&] {
         const abi_v1_allocator memory(record.allocator);
-        *out = row->createProxy(memory.Allocate(row->proxySize), record, handle);
+        *out = row[0]->createProxy(memory.Allocate(row[0]->proxySize), record, handle);
     });
 }
 
-result_t CreateStubFrom(const ProxyStubTableRow* row, const CreationRecord& record, IObject* target, void** out) {
-    if (!row) return result::NotFound;
+result_t CreateStubFrom(ProxyStubTable row, const CreationRecord& record, IObject* target, void** out) {
+    if (row.empty()) return result::NotFound;
     return ResultOf([&] {
         const abi_v1_allocator memory(record.allocator);
-        *out = row->createStub(memory.Allocate(row->stubSize), *row, record, target);
+        *out = row[0]->createStub(memory.Allocate(row[0]->stubSize), *row[0], record, target);
     });
 }
 
@@ -68,19 +73,19 @@ struct FactoryServices::Record : CreationRecord {
     bool IsComplete() const { return serializer && thirdService && provider; }
 };
 
-result_t FactoryServices::CreateProxyHere(const ProxyStubTableRow& row, IConnection* connection, std::uint64_t handle,
+result_t FactoryServices::CreateProxyHere(ProxyStubTable row, IConnection* connection, std::uint64_t handle,
                                           void** out) const {
     Record record(*this);
     record.connection = connection;
     connection->QueryInterface(IObjectMarshaller::iid, record.ownMarshaller.Receive());
     record.marshaller = record.ownMarshaller.get();
     if (!record.IsComplete() || !record.marshaller) return result::InterfaceNotSupported;
-    return CreateProxyFrom(&row, record, handle, out);
+    return CreateProxyFrom(row, record, handle, out);
 }
 
-result_t FactoryServices::CreateStubHere(const ProxyStubTableRow& row, IObject* target, void** out) const {
+result_t FactoryServices::CreateStubHere(ProxyStubTable row, IObject* target, void** out) const {
     const Record record(*this);
-    return record.IsComplete() ? CreateStubFrom(&row, record, target, out) : result::InterfaceNotSupported;
+    return record.IsComplete() ? CreateStubFrom(row, record, target, out) : result::InterfaceNotSupported;
 }
 
 result_t ProxyStubStaticFactoryImpl::CreateProxy(std::uint32_t iid, const CreationContext* context,
@@ -104,10 +109,10 @@ result_t ProxyStubStaticFactoryImpl::GetEntries(vector_t<FactoryEntry>* entries)
 result_t ProxyStubStaticFactoryImpl::GetFactoryForInterface(std::uint32_t iid, IPSFactory** out) {
     if (!out) return result::InvalidArgument;
     *out = nullptr;
-    const auto row = std::ranges::find(rows_, iid, [](const ProxyStubTableRow* each) { return each->iid; });
-    if (row == rows_.end()) return result::NotFound;
+    const ProxyStubTable row = FindRow(rows_, iid);
+    if (row.empty()) return result::NotFound;
     intrusive_ptr<IProxyStubFactory> factory;
-    const result_t code = CreateObject<PSFactoryImplTemplate>(locator(), factory, *row);
+    const result_t code = CreateObject<PSFactoryImplTemplate>(locator(), factory, row);
     return Failed(code) ? code : factory->QueryInterface(IPSFactory::iid, reinterpret_cast<void**>(out));
 }
 
@@ -122,44 +127,46 @@ result_t ProxyStubStaticFactoryImpl::EnumerateInterfaces(vector_t<std::uint32_t>
 result_t PSFactoryImplTemplate::CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle,
                                             void** out) {
     if (!out) return result::InvalidArgument;
-    if (iid != row_->iid) return result::InterfaceNotSupported;
+    if (iid != row_[0]->iid) return result::InterfaceNotSupported;
     return IsValid(context) ? CreateProxyFrom(row_, *context->record, handle, out) : result::InvalidVersion;
 }
 
 result_t PSFactoryImplTemplate::CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target,
                                            void** out) {
     if (!target || !out) return result::InvalidArgument;
-    if (iid != row_->iid) return result::InterfaceNotSupported;
+    if (iid != row_[0]->iid) return result::InterfaceNotSupported;
     return IsValid(context) ? CreateStubFrom(row_, *context->record, target, out) : result::InvalidVersion;
 }
 
 result_t PSFactoryImplTemplate::GetEntries(vector_t<FactoryEntry>* entries) {
-    return FillEntriesOfFastFactory(entries, locator(), ProxyStubTable(&row_, 1));
+    return FillEntriesOfFastFactory(entries, locator(), row_);
 }
 
 result_t PSFactoryImplTemplate::CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle,
                                             void** out) {
     if (!connection || !out) return result::InvalidArgument;
-    return iid == row_->iid ? CreateProxyHere(*row_, connection, handle, out) : result::InterfaceNotSupported;
+    return iid == row_[0]->iid ? CreateProxyHere(row_, connection, handle, out) : result::InterfaceNotSupported;
 }
 
 result_t PSFactoryImplTemplate::CreateStub(std::uint32_t iid, IObject* target, void** out) {
     if (!target || !out) return result::InvalidArgument;
-    return iid == row_->iid ? CreateStubHere(*row_, target, out) : result::InterfaceNotSupported;
+    return iid == row_[0]->iid ? CreateStubHere(row_, target, out) : result::InterfaceNotSupported;
 }
 
 result_t ProxyStubFastFactory::CreateProxy(std::uint32_t index, const CreationContext* context, std::uint64_t handle,
                                            void** out) {
     if (!out) return result::InvalidArgument;
-    if (index >= rows_.size()) return result::NotFound;
-    return IsValid(context) ? CreateProxyFrom(rows_[index], *context->record, handle, out) : result::InvalidVersion;
+    const ProxyStubTable row = RowAt(rows_, index);
+    if (row.empty()) return result::NotFound;
+    return IsValid(context) ? CreateProxyFrom(row, *context->record, handle, out) : result::InvalidVersion;
 }
 
 result_t ProxyStubFastFactory::CreateStub(std::uint32_t index, const CreationContext* context, IObject* target,
                                           void** out) {
     if (!target || !out) return result::InvalidArgument;
-    if (index >= rows_.size()) return result::NotFound;
-    return IsValid(context) ? CreateStubFrom(rows_[index], *context->record, target, out) : result::InvalidVersion;
+    const ProxyStubTable row = RowAt(rows_, index);
+    if (row.empty()) return result::NotFound;
+    return IsValid(context) ? CreateStubFrom(row, *context->record, target, out) : result::InvalidVersion;
 }
 
 result_t ProxyStubFastFactory::GetEntries(vector_t<FactoryEntry>* entries) {
@@ -169,14 +176,12 @@ result_t ProxyStubFastFactory::GetEntries(vector_t<FactoryEntry>* entries) {
 result_t ProxyStubFastFactory::CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle,
                                            void** out) {
     if (!connection || !out) return result::InvalidArgument;
-    const ProxyStubTableRow* row = FindRow(rows_, iid);
-    return row ? CreateProxyHere(*row, connection, handle, out) : result::NotFound;
+    return CreateProxyHere(FindRow(rows_, iid), connection, handle, out);
 }
 
 result_t ProxyStubFastFactory::CreateStub(std::uint32_t iid, IObject* target, void** out) {
     if (!target || !out) return result::InvalidArgument;
-    const ProxyStubTableRow* row = FindRow(rows_, iid);
-    return row ? CreateStubHere(*row, target, out) : result::NotFound;
+    return CreateStubHere(FindRow(rows_, iid), target, out);
 }
 
 }  // namespace yva::remoting

@@ -82,9 +82,8 @@ public:
 protected:
     IServiceLocator* locator() const { return locator_.get(); }
 
-    result_t CreateProxyHere(const ProxyStubTableRow& row, IConnection* connection, std::uint64_t handle,
-                             void** out) const;
-    result_t CreateStubHere(const ProxyStubTableRow& row, IObject* target, void** out) const;
+    result_t CreateProxyHere(ProxyStubTable row, IConnection* connection, std::uint64_t handle, void** out) const;
+    result_t CreateStubHere(ProxyStubTable row, IObject* target, void** out) const;
 
 private:
     struct Record;
@@ -118,8 +117,7 @@ private:
 class PSFactoryImplTemplate : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                               public FactoryServices {
 public:
-    PSFactoryImplTemplate(IServiceLocator* locator, const ProxyStubTableRow* const& row)
-        : FactoryServices(locator), row_(row) {}
+    PSFactoryImplTemplate(IServiceLocator* locator, const ProxyStubTable& row) : FactoryServices(locator), row_(row) {}
 
     result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
@@ -128,7 +126,7 @@ public:
     result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
 
 private:
-    const ProxyStubTableRow* const& row_;  // where it stands in the component's table
+    ProxyStubTable row_;  // the interface's own, in the component's table
 };
 
 // Creates by row, for a host that has listed the entries: there is nothing to search.
