@@ -15,7 +15,11 @@ public:
     bool ReportContext(const Context&) override { return true; }
     void ReportRuns(const std::vector<Run>& runs) override {
         for (const Run& run : runs) {
-            if (run.run_type != Run::RT_Iteration) continue;
+            if (run.error_occurred) {
+                std::fprintf(stderr, "%s: %s\n", run.benchmark_name().c_str(), run.error_message.c_str());
+                failed_ = true;
+            }
+            if (run.error_occurred || run.run_type != Run::RT_Iteration) continue;
             const std::string name = run.run_name.function_name;
             const auto slash = name.rfind('/');
             // The real time of a whole iteration, however many threads took part.
@@ -36,6 +40,8 @@ public:
         }
     }
 
+    bool failed() const { return failed_; }
+
 private:
     struct Row {
         std::string name, subject;
@@ -46,6 +52,7 @@ private:
         if (!isNew) row->second.time = std::min(row->second.time, time);
     }
 
+    bool failed_ = false;
     std::map<std::int64_t, Row> rows_;  // in the order in which they stand in the sources
 };
 
@@ -56,5 +63,5 @@ int main(int count, char** words) {
     if (benchmark::ReportUnrecognizedArguments(count, words)) return 1;
     TableReporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
-    return 0;
+    return reporter.failed() ? 1 : 0;
 }

@@ -35,16 +35,17 @@ public:
         return *out ? Ok : InterfaceNotSupported;
     }
     result_t Begin() override {
-        identity = endpoint_.caller_;
+        previous_ = std::exchange(identity, endpoint_.caller_);
         return Ok;
     }
     result_t End() override {
-        identity.clear();
+        identity = std::move(previous_);
         return Ok;
     }
 
 private:
     Endpoint& endpoint_;
+    std::string previous_;
 };
 
 Endpoint::Endpoint(Host& host, const ConnectionOptions& options, std::string caller)

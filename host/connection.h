@@ -101,6 +101,11 @@ public:
         client.ConnectTo(server);
         server.ConnectTo(client);
     }
+    // What either side holds may belong to the other one: all of it goes while both are there.
+    ~Connection() {
+        server.Disconnect();
+        client.Disconnect();
+    }
 
     // A proxy on the client's side for an object on the server's.
     template <class Interface>

@@ -27,6 +27,7 @@ public:
     }
 
     void Bytes(const void* bytes, std::size_t count) {
+        if (count == 0) return;
         if (count > capacity_ - size_) Grow(count);
         std::memcpy(data_ + size_, bytes, count);
         size_ += static_cast<std::uint32_t>(count);

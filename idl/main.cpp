@@ -10,6 +10,7 @@
 #include <memory>
 #include <set>
 
+#include "idl/check.h"
 #include "idl/writer.h"
 
 namespace {
@@ -33,6 +34,7 @@ int main(int count, char** words) try {
     std::vector<std::unique_ptr<idl::Program>> programs;
     std::vector<const idl::File*> files;
     std::set<std::string> read;
+    idl::Ids ids;
     for (int i = 3; i < count; ++i) {
         const std::string word = words[i];
         const auto colon = word.find(':');
@@ -41,6 +43,7 @@ int main(int count, char** words) try {
 
         programs.push_back(std::make_unique<idl::Program>(root, name));
         const idl::Program& program = *programs.back();
+        idl::Check(program, ids);
         files.push_back(&program.main());
         for (const auto& [path, file] : program.files()) read.insert(path);
 

@@ -56,6 +56,7 @@ struct Argument {
 };
 
 struct Method {
+    Position at = {};
     std::string name = {};
     std::vector<Argument> arguments = {};
     std::string controller = {};  // a name of yva::remoting::Controller
@@ -73,6 +74,7 @@ struct Interface {
 
 // A table that a host asks for by class id, and the names in it.
 struct Table {
+    Position at = {};
     std::string classId = {};
     std::vector<Type> rows = {};
 };
@@ -82,8 +84,8 @@ struct File {
     std::string cppSpace = {};  // the C++ namespace of everything in it
     std::vector<Type> imports = {};
     std::vector<std::string> includes = {};  // headers written by hand
-    std::vector<std::string> enums = {};
-    std::vector<std::string> handmadeTypes = {};
+    std::vector<Type> enums = {};
+    std::vector<Type> handmadeTypes = {};
     std::vector<Record> records = {};
     std::vector<Interface> interfaces = {};
     std::vector<Table> registries = {};

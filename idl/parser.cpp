@@ -107,10 +107,10 @@ private:
             file_.includes.push_back(ExpectKind(Token::Text, "the path of a header"));
             Expect(";");
         } else if (AcceptWord("enum")) {
-            file_.enums.push_back(ExpectName("the name of an enumeration"));
+            file_.enums.push_back({.at = token_.at, .name = ExpectName("the name of an enumeration")});
             Expect(";");
         } else if (AcceptWord("type")) {
-            file_.handmadeTypes.push_back(ExpectName("the name of a type"));
+            file_.handmadeTypes.push_back({.at = token_.at, .name = ExpectName("the name of a type")});
             Expect(";");
         } else if (AcceptWord("registry")) {
             StartTable(file_.registries, registry_);
@@ -126,7 +126,8 @@ private:
     // A table takes up every record or interface behind it, until the next one of its kind.
     void StartTable(std::vector<Table>& tables, std::optional<std::size_t>& current) {
         current = tables.size();
-        tables.push_back({ExpectKind(Token::Number, "a class id"), {}});
+        const Position at = token_.at;
+        tables.push_back({at, ExpectPositive("a class id"), {}});
         Expect(";");
     }
 
@@ -165,8 +166,8 @@ private:
     void ParseRecord(Record record, bool unlisted) {
         record.at = token_.at;
         record.name = ExpectName("the name of a record");
-        record.id = ExpectKind(Token::Number, "the type id");
-        if (AcceptWord("size")) record.size = ExpectKind(Token::Number, "a size in bytes");
+        record.id = ExpectPositive("the type id");
+        if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
         if (token_.kind == Token::Text) record.shownName = Advance().text;
         if (Accept(":")) record.base = ParseType();
         Expect("{");
@@ -203,7 +204,7 @@ private:
     void ParseInterface(bool unlisted) {
         Interface interface { .at = token_.at };
         interface.name = ExpectName("the name of an interface");
-        interface.id = ExpectKind(Token::Number, "the interface id");
+        interface.id = ExpectPositive("the interface id");
         // What holds for every method stands before the methods.
         const bool subscription = AcceptWord("subscription");
         const bool impersonated = !subscription && AcceptWord("impersonated");
@@ -227,6 +228,7 @@ private:
     Method ParseMethod() {
         Method method;
         if (AcceptWord("impersonated")) method.controller = "Impersonate";
+        method.at = token_.at;
         method.name = ExpectName("the name of a method, or _");
         Expect("(");
         while (!Accept(")")) {
@@ -253,7 +255,7 @@ private:
             Expect(">");
         }
         if (Accept("[")) {
-            type.length = ExpectKind(Token::Number, "a length");
+            type.length = ExpectPositive("a length");
             Expect("]");
         }
         return type;
@@ -283,6 +285,14 @@ private:
     }
     std::string ExpectKind(Token::Kind kind, const std::string& wanted) {
         if (token_.kind != kind) Fail(wanted);
+        return Advance().text;
+    }
+    // A number that is more than 0 and has 32 bits at most.
+    std::string ExpectPositive(const std::string& wanted) {
+        std::size_t length = 0;
+        unsigned long long value = 0;
+        if (token_.kind == Token::Number && token_.text[0] != '-') value = std::stoull(token_.text, &length, 0);
+        if (length != token_.text.size() || value == 0 || value > UINT32_MAX) Fail(wanted);
         return Advance().text;
     }
     std::string ExpectName(const std::string& wanted) { return ExpectKind(Token::Word, wanted); }

@@ -47,32 +47,26 @@ const File& Program::Load(const Type& component) {
     if (!stream) throw Error(component.at, "there is no component '" + component.name + "'");
     File& file = files_[path];
     file = Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}));
+    if (file.path != component.name) throw Error({path}, "this is not component '" + file.path + "'");
 
-    for (const std::string& name : file.enums) {
-        Define(file, name, {path}, {Symbol::Scalar, {}});
+    for (const Type& type : file.enums) {
+        Define(file, type.name, type.at, {Symbol::Scalar, {}});
     }
-    for (const std::string& name : file.handmadeTypes) {
-        Define(file, name, {path}, {Symbol::Value, {}});
+    for (const Type& type : file.handmadeTypes) {
+        Define(file, type.name, type.at, {Symbol::Value, {}});
     }
     for (const Record& record : file.records) {
         Define(file, record.name, record.at, {.kind = Symbol::Record, .cppName = {}, .record = &record});
-        Claim(record.id, record.name, record.at);
     }
     for (const Interface& interface : file.interfaces) {
         Define(file, interface.name, interface.at, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
-        Claim(interface.id, interface.name, interface.at);
     }
     for (const Type& import : file.imports) Load(import);
     return file;
 }
 
-// Hosts know records and interfaces by their ids alone.
-void Program::Claim(const std::string& id, const std::string& name, const Position& at) {
-    const auto [known, isNew] = ids_.emplace(id, name);
-    if (!isNew) throw Error(at, "'" + known->second + "' has the id " + id + " already");
-}
-
 void Program::Define(const File& file, const std::string& name, const Position& at, Symbol symbol) {
+    if (builtin.contains(name)) throw Error(at, "'" + name + "' is a type that every definition knows");
     symbol.cppName = file.cppSpace + "::" + name;
     symbol.file = &file;
     const std::string full = symbol.cppName;

@@ -32,12 +32,10 @@ public:
 private:
     const File& Load(const Type& component);
     void Define(const File& file, const std::string& name, const Position& at, Symbol symbol);
-    void Claim(const std::string& id, const std::string& name, const Position& at);
 
     std::string root_;
     std::map<std::string, File> files_;
     std::map<std::string, Symbol> symbols_;  // by their full C++ name
-    std::map<std::string, std::string> ids_;
     const File* main_ = nullptr;
 };
 

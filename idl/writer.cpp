@@ -43,8 +43,9 @@ public:
              << "namespace yva::remoting {\nstruct ProxyStubTableRow;\n}\n\n"
              << "namespace " << file_.cppSpace << " {\n\n";
         if (HasClasses(file_)) out_ << "extern const std::span<const yva::ObjectClass> classes;\n\n";
-        for (const std::string& name : file_.enums) {
-            InSpace(name, [&](const std::string& last) { out_ << "enum class " << last << " : std::uint32_t {};\n"; });
+        for (const Type& type : file_.enums) {
+            InSpace(type.name,
+                    [&](const std::string& last) { out_ << "enum class " << last << " : std::uint32_t {};\n"; });
         }
         for (const Interface& interface : file_.interfaces) {
             InSpace(interface.name, [&](const std::string& last) { out_ << "struct " << last << ";\n"; });
@@ -111,8 +112,8 @@ private:
             const std::function<void(const Type&)> visitType = [&](const Type& type) {
                 for (const Type& argument : type.arguments) {
                     // A vector may hold records of the type that it is a member of.
-                    const Symbol& element = program_.Resolve(file_, argument);
-                    if (element.record != &record) visitType(argument);
+                    const bool isApart = type.name == "vector" || type.name == "owned";
+                    if (!isApart || program_.Resolve(file_, argument).record != &record) visitType(argument);
                 }
                 const Symbol& symbol = program_.Resolve(file_, type);
                 if (!symbol.record || symbol.file != &file_) return;
@@ -138,6 +139,9 @@ private:
         return field.name.empty() ? "member" + std::to_string(&field - record.fields.data()) : field.name;
     }
 
+    // What the C++ compiler finds in the lines behind this, it reports at the definition.
+    void WriteLine(const Position& at) { out_ << "#line " << at.line << " \"" << at.file << "\"\n"; }
+
     void WriteStruct(const Record& record) {
         out_ << "\n";
         InSpace(record.name, [&](const std::string& last) {
@@ -148,6 +152,7 @@ private:
             if (record.immovable) out_ << "    static constexpr bool immovable = true;\n";
             for (const Field& field : record.fields) {
                 const std::string type = Name(file_, field.type);
+                WriteLine(field.type.at);
                 out_ << "    ";
                 // The members of a derived record start behind the whole base, never in its padding.
                 if (!base.empty() && &field == &record.fields.front()) {
@@ -161,7 +166,9 @@ private:
                      << "&);\n    " << last << "& operator=(" << last << "&&) noexcept;\n";
             }
             out_ << "};\n";
-            if (!record.size.empty()) out_ << "static_assert(sizeof(" << last << ") == " << record.size << ");\n";
+            if (record.size.empty()) return;
+            WriteLine(record.at);
+            out_ << "static_assert(sizeof(" << last << ") == " << record.size << ", \"its size is another one\");\n";
         });
     }
 
@@ -211,6 +218,10 @@ private:
         if (!interface.base.name.empty()) {
             const Symbol& base = program_.Resolve(file, interface.base);
             if (!base.interface) throw Error(interface.base.at, "'" + interface.base.name + "' is no interface");
+            if (base.file == &file && base.interface >= &interface) {
+                throw Error(interface.base.at,
+                            "'" + interface.base.name + "' has to stand before what derives from it");
+            }
             methods = Methods(*base.file, *base.interface);
         }
         for (const Method& method : interface.methods) {
@@ -234,6 +245,7 @@ private:
             if (std::ranges::none_of(interface.methods, [&](const Method& own) { return &own == known.method; })) {
                 continue;
             }
+            WriteLine(known.method->at);
             out_ << "    virtual yva::result_t " << known.name << "(";
             for (const Argument& argument : known.method->arguments) {
                 out_ << (&argument == &known.method->arguments.front() ? "" : ", ") << Parameter(file_, argument);

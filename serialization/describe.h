@@ -33,7 +33,10 @@ struct ValueKind {
 };
 
 template <class T>
-inline constexpr ValueKind kindOf = {std::is_enum_v<T> ? 0x12u : 0u};
+inline constexpr ValueKind kindOf = [] {
+    static_assert(std::is_enum_v<T>, "this type cannot be described");
+    return ValueKind{0x12};
+}();
 template <Record T>
 inline constexpr ValueKind kindOf<T> = {T::serid, 0x10000};
 template <class T, std::size_t N>

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "idl/check.h"
 #include "idl/writer.h"
 
 namespace {
@@ -18,13 +19,16 @@ protected:
         std::ofstream(path) << "component test;\n" << definition;
         try {
             const idl::Program program(root_, "test");
+            idl::Ids ids;
+            idl::Check(program, ids);
             header_ = idl::WriteHeader(program);
             source_ = idl::WriteSources(program, 1).front();
             return {};
         } catch (const std::exception& error) {
-            const std::string text = error.what();
+            std::string text = error.what();
             EXPECT_EQ(text.find(path + ":"), 0u) << text;
-            return text.substr(path.size() + 1);
+            for (std::size_t at; (at = text.find(path)) != text.npos;) text.erase(at, path.size() + 1);
+            return text;
         }
     }
 
@@ -43,7 +47,6 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"record A 1 { u32 a }", "2:20: error: expected ';', not '}'"},
         {"record A 1 {\n    u33 a;\n}", "3:5: error: 'u33' is not defined here or in an import"},
         {"record A 1 {}\nrecord A 2 {}", "3:8: error: 'test::A' is defined twice"},
-        {"record A 1 {}\nrecord B 1 {}", "3:8: error: 'A' has the id 1 already"},
         {"record A { }", "2:10: error: expected the type id, not '{'"},
         {"record A 1 { u32 a = ; }", "2:22: error: expected a value, not ';'"},
         {"record A 1 { u32 a = \"text; }", "2:22: error: this text has no end"},
@@ -56,6 +59,23 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"row A;", "2:1: error: there is no table for this row"},
         {"registry 1;\nrow A;", "3:5: error: 'A' is not defined here or in an import"},
         {"import other;", "2:8: error: there is no component 'other'"},
+        {"enum E;\nenum E;", "3:6: error: 'test::E' is defined twice"},
+        {"enum u32;", "2:6: error: 'u32' is a type that every definition knows"},
+        {"record A 0xzz {}", "2:10: error: expected the type id, not '0xzz'"},
+        {"record A 0xf {}\nrecord B 15 {}", "3:8: error: this id is taken by 2"},
+        {"record A 1 { u32 a; u8 a; }", "2:21: error: 'A' has a member 'a' already"},
+        {"record A 1 { optional<A> a; }", "2:23: error: 'A' contains itself"},
+        {"record A 1 { I a; }\ninterface I 2;", "2:14: error: 'I' can only be an argument"},
+        {"record A 1 { vector<vector<u8>> a; }", "2:21: error: 'vector' cannot stand in brackets"},
+        {"record A 1 { string8[2] a; }", "2:14: error: 'string8' cannot be in an array"},
+        {"registry 1;", "2:10: error: there is no record with a descriptor for this table"},
+        {"interface A 1 { a(); a(in u32); }", "2:22: error: 'A' has a method 'a' already"},
+        {"interface A 1 : A { a(); }", "2:17: error: 'A' has to stand before what derives from it"},
+        {"interface A 1 { a(out text8); }", "2:23: error: 'text8' can only be an in argument"},
+        {"interface A 1 { a(in u32*); }", "2:22: error: 'u32' cannot be passed by pointer"},
+        {"interface A 1 { a(in u32[4]); }", "2:22: error: 'u32' cannot be an argument"},
+        {"interface A 1 subscription { a(in A); }",
+         "2:30: error: a subscription has two methods, each with the subscriber as its argument"},
         {"interface A 1 {", "2:16: error: expected the name of a method, or _ before the end of the file"},
     };
     for (const Case& each : cases) {

@@ -33,7 +33,6 @@ inline constexpr result_t OutOfMemory = Code(0x80000041);
 inline constexpr result_t NotSupported = Code(0x80000042);
 inline constexpr result_t NotImplemented = Code(0x80000043);
 inline constexpr result_t InvalidArgument = Code(0x80000046);
-inline constexpr result_t Unspecified = Code(0x8000004b);
 inline constexpr result_t NotFound = Code(0x8000004c);
 inline constexpr result_t MethodNotFound = Code(0x80000057);
 inline constexpr result_t InvalidVersion = Code(0x8000005b);
@@ -42,7 +41,7 @@ inline constexpr result_t InvalidResult = Code(0x80000071);
 inline constexpr result_t UnknownException = Code(0x80000072);
 inline constexpr result_t UnspecifiedPlatformError = Code(0x80010100);
 
-// Remoting failures: before the target method ran, and after it.
+// Failures of remoting itself; neither tells whether the target has run.
 inline constexpr std::uint32_t RemotingFacility = 2;
 inline constexpr result_t CallFailed = Code(0x80020224);
 inline constexpr result_t ReplyFailed = Code(0x80020226);

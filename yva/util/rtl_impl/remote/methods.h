@@ -19,7 +19,7 @@ struct MethodRow {
     const Signature* signature;
     result_t (*call)(IObject* target, ArgumentSlot* arguments);
     Controller controller = Controller::None;
-    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel
+    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel; no definition asks for it yet
 };
 
 // All that the module knows of an interface. Objects are built in memory of the size that stands here.

@@ -99,7 +99,7 @@ public:
     // Brings what remains into one piece, if it is not: then Rest shows it, and Skip passes over what was used of it.
     result_t Join();
     std::span<const std::uint8_t> Rest() const {
-        return {chunks_.data() ? chunks_.front().begin : nullptr, remaining_};
+        return {chunks_.empty() ? nullptr : chunks_.front().begin, remaining_};
     }
     void Skip(std::size_t size);
 

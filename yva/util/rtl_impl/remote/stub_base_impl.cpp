@@ -127,7 +127,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return result::CallFailed;
     }
 
-    // The target has run: the caller must not take any failure from here on for one that allows to call again.
+    // Whatever fails from here on is a failed reply: the target has run.
     try {
         ArgumentMarshalContext returned{marshaller.get(), *this};
         if (const result_t code = arguments.Marshal(returned); Failed(code)) {

@@ -1,0 +1,63 @@
+#include "host/connection.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "components/authentication/authentication.h"
+#include "tests/support/module.h"
+
+namespace {
+
+using authentication::ITextQuery;
+using yva::result_t;
+using yva::result::Ok;
+
+struct Query final : host::Service<ITextQuery> {
+    result_t Method0(std::uint32_t, std::uint32_t, const char16_t*, std::uint32_t&) override {
+        if (meanwhile) meanwhile();
+        identity = host::CurrentIdentity();
+        return Ok;
+    }
+    std::function<void()> meanwhile;
+    std::string identity;
+};
+
+TEST(ConnectionTest, GivesEveryCallTheIdentityOfItsOwnCaller) {
+    host::Host host{test::module};
+    host::Connection first{host, {.client = "first"}}, second{host, {.client = "second"}};
+    Query outer, inner;
+    const auto outerProxy = first.Connect<ITextQuery>(&outer);
+    const auto innerProxy = second.Connect<ITextQuery>(&inner);
+    std::uint32_t answer = 0;
+    outer.meanwhile = [&] { innerProxy->Method0(0, 0, nullptr, answer); };
+    EXPECT_EQ(outerProxy->Method0(0, 0, nullptr, answer), Ok);
+    EXPECT_EQ(inner.identity, "second");
+    EXPECT_EQ(outer.identity, "first");
+    EXPECT_EQ(host::CurrentIdentity(), "");
+}
+
+// Lives until its last reference, and holds on to the other side until then.
+struct Client final : host::Service<yva::IObject> {
+    std::uint32_t Release() override {
+        const std::uint32_t left = Service::Release();
+        if (left == 0) delete this;
+        return left;
+    }
+    yva::intrusive_ptr<ITextQuery> server;
+};
+
+TEST(ConnectionTest, EndsWhileEachSideHoldsTheOther) {
+    host::Host host{test::module};
+    Query query;
+    {
+        host::Connection connection{host};
+        auto* client = new Client;
+        client->server = connection.Connect<ITextQuery>(&query);
+        std::uint64_t handle = 0;
+        EXPECT_EQ(connection.client.MarshalObject(ITextQuery::iid, client, &handle), Ok);
+    }
+    EXPECT_EQ(query.references(), 0u);
+}
+
+}  // namespace
