@@ -52,7 +52,7 @@ static_assert(sizeof(Node) == 40);
 // A rope that owns its data. It reports exhausted memory as a result and then keeps what it had.
 class Writer {
 public:
-    Writer() = default;
+    Writer() {}  // not constexpr: GCC would clear the whole object with a slow instruction
     Writer(const Writer&) = delete;
     Writer& operator=(const Writer&) = delete;
 
