@@ -1,9 +1,12 @@
 #include <dlfcn.h>
+#include <limits.h>
+#include <link.h>
 #include <sched.h>
 #include <stdlib.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "platform/platform.h"
@@ -39,11 +42,13 @@ void HeapFree(void* block) {
 }
 
 std::string ModuleDirectory() {
+    // The loader knows the full path, however the host named the module; it knows none of the program itself.
     Dl_info info;
-    if (dladdr(reinterpret_cast<void*>(&ModuleDirectory), &info) == 0 || !info.dli_fname) return {};
-    const std::string path = info.dli_fname;
-    const auto separator = path.rfind('/');
-    return separator == std::string::npos ? std::string() : path.substr(0, separator);
+    link_map* module = nullptr;
+    dladdr1(reinterpret_cast<void*>(&ModuleDirectory), &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP);
+    if (!module || *module->l_name == 0) return {};
+    char directory[PATH_MAX];
+    return dlinfo(module, RTLD_DI_ORIGIN, directory) == 0 ? directory : "";
 }
 
 std::string LibraryDirectory() {
@@ -58,14 +63,17 @@ void* Library::Find(const char* symbol) const {
     return dlsym(handle_, symbol);
 }
 
-// The values stand in a plain file, one KEY\NAME=VALUE to a line.
-std::string RegistryValue(const std::string& key, const std::string& name) {
+// The values stand in a plain file in UTF-8, one KEY\NAME=VALUE to a line.
+std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) try {
+    using std::filesystem::path;  // it converts whatever the locale is
     const std::string file = Setting("METAINFO_REGISTRY");
     std::ifstream stream(file.empty() ? "/etc/metainfo/registry" : file);
-    const std::string wanted = key + "\\" + name + "=";
+    const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
     for (std::string line; std::getline(stream, line);) {
-        if (line.compare(0, wanted.size(), wanted) == 0) return line.substr(wanted.size());
+        if (line.compare(0, wanted.size(), wanted) == 0) return path(line.substr(wanted.size())).u16string();
     }
+    return {};
+} catch (const std::system_error&) {
     return {};
 }
 

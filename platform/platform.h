@@ -31,8 +31,8 @@ private:
     void* handle_;
 };
 
-// A value that the product was configured with; empty when there is none.
-std::string RegistryValue(const std::string& key, const std::string& name);
+// A value that the product was configured with; empty when there is none that can be read.
+std::u16string RegistryValue(std::u16string_view key, std::u16string_view name);
 
 // The priorities of the calling thread. What the system does not know of reads as normal, and setting it does nothing.
 enum class Priority { Scheduling, Io, Page };

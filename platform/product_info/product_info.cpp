@@ -73,12 +73,8 @@ std::string ResolveProductInfoPath() {
 }
 
 yva::string16_t ReadEnvironmentRegistryValue(const ProductInformation& product, std::u16string_view name) {
-    const yva::string8_t key = yva::Narrow(product.texts[ProductInformation::registryKey]);
-    const std::string read =
-        RegistryValue(std::string(key.data(), key.size()) + "\\environment", yva::Narrow(name).data());
-    yva::string16_t value;
-    yva::MultibyteToWide(read, value);  // a value that cannot be read is none
-    return value;
+    const std::u16string key = std::u16string(product.texts[ProductInformation::registryKey]) + u"\\environment";
+    return yva::string16_t(RegistryValue(key, name));
 }
 
 // False when there is no placeholder. Values are expanded again; one that never ends gives nothing.

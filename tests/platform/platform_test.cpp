@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <thread>
 
 namespace {
@@ -29,6 +30,18 @@ std::int32_t LowerAndRestore() {
     SetPriority(Priority::Scheduling, scheduling);
     SetPriority(Priority::Io, io);
     return lowered;
+}
+
+TEST(PlatformTest, FindsItsDirectoryWhereverTheProcessIsNow) {
+    const std::filesystem::path start = std::filesystem::current_path();
+    std::filesystem::current_path(PRODUCT_INFO_DIRECTORY);
+    const platform::Library library("./product_info.dll");
+    std::filesystem::current_path(start);
+    ASSERT_TRUE(library);
+    std::string directory;
+    reinterpret_cast<void (*)(std::string*)>(library.Find("GetModuleDirectory"))(&directory);
+    EXPECT_TRUE(std::filesystem::path(directory).is_absolute()) << directory;
+    EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(directory) / "product_info.dll")) << directory;
 }
 
 TEST(PlatformTest, GivesAThreadBackAsItWas) {

@@ -58,6 +58,7 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
                  {"Directory", "\\dir\\"},
                  {"Endless", "%Endless%"},
                  {"Raw", "%Plain%"},
+                 {"Foreign", "C:\\T\u00e9st"},
                  {"Unreadable", "\xff"}});
     const ProductInformation product;
     struct Case {
@@ -65,9 +66,9 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
         std::u16string_view value;
     };
     for (const Case& each :
-         {Case{"Plain", u"value"}, Case{"Missing", u""}, Case{"Unreadable", u""}, Case{"Raw", u"%Plain%"},
-          Case{"<%Nested%>", u"<value>"}, Case{"a\\%Directory%\\b", u"a\\dir\\b"}, Case{"%Endless%", u""},
-          Case{"%Missing%", u""}, Case{"50%", u""}}) {
+         {Case{"Plain", u"value"}, Case{"Missing", u""}, Case{"Unreadable", u""}, Case{"Foreign", u"C:\\T\u00e9st"},
+          Case{"Raw", u"%Plain%"}, Case{"<%Nested%>", u"<value>"}, Case{"a\\%Directory%\\b", u"a\\dir\\b"},
+          Case{"%Endless%", u""}, Case{"%Missing%", u""}, Case{"50%", u""}}) {
         EXPECT_EQ(GetEnvironmentValue(product, each.name), each.value) << each.name;
     }
 }

@@ -1,6 +1,7 @@
 // Stands for the product's own library in the tests: it answers what the environment tells it to.
 #include <cstdlib>
 
+#include "platform/platform.h"
 #include "platform/product_info/product_info.h"
 
 extern "C" __attribute__((visibility("default"))) yva::result_t GetProductVersionInfo2(
@@ -10,4 +11,9 @@ extern "C" __attribute__((visibility("default"))) yva::result_t GetProductVersio
     product->texts[Information::registryKey] = yva::string16_t(u"Software\\Other");
     const char* answer = std::getenv("TEST_PRODUCT_INFO");
     return answer ? static_cast<yva::result_t>(std::strtoul(answer, nullptr, 16)) : yva::result::Ok;
+}
+
+// Tells where the platform layer finds the library that it is part of.
+extern "C" __attribute__((visibility("default"))) void GetModuleDirectory(std::string* directory) {
+    *directory = platform::ModuleDirectory();
 }
