@@ -3,6 +3,7 @@
 #include <functional>
 #include <regex>
 
+#include "components/application_control/application_control.h"
 #include "components/authentication/authentication.h"
 #include "components/performance_tools/performance_tools.h"
 #include "components/unwanted_products/unwanted_products.h"
@@ -391,6 +392,25 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
             EXPECT_EQ(proxy->Method1(1, true, u"", &info, number, time), ReplyFailed);
             EXPECT_NE(info.serid(), foreign);
         }
+    }
+}
+
+TEST_F(FailuresTest, OfARecordThatCannotBeNullHere) {
+    struct : host::Service<application_control::IApplicationControlSettings> {
+        result_t SetSettings(const application_control::Settings* settings) override { return calls += !settings, Ok; }
+        result_t GetSettings(application_control::Settings* settings) override { return calls += !settings, Ok; }
+        int calls = 0;
+    } target;
+    for (const bool nullsSupported : {true, false}) {
+        record_.attributes = nullsSupported ? CreationRecord::NullsSupported : 0;
+        const auto stub = Stub(application_control::IApplicationControlSettings::iid, &target);
+        const auto missing = yva::rope_v1::Node::Leaf("\0\2\0\0", nullsSupported ? 5 : 1);
+        for (const std::uint16_t method : {0, 1}) {
+            yva::rope_v1::Writer reply;
+            EXPECT_EQ(stub->Dispatch(method, &missing, &reply, static_cast<IConnection*>(&connection_)),
+                      nullsSupported ? Ok : CallFailed);
+        }
+        EXPECT_EQ(target.calls, 2);
     }
 }
 

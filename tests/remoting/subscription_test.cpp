@@ -11,6 +11,7 @@ namespace {
 using antimalware::unwanted_products::IUnwantedProductRegistryEvents;
 using antimalware::unwanted_products::IUnwantedProductRegistryEventsSubscription;
 using antimalware::unwanted_products::unwanted_product_status;
+using namespace yva::remoting;
 using yva::result_t;
 using yva::result::Ok;
 
@@ -33,8 +34,13 @@ struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscriptio
         subscribed.erase(found);
         return Ok;
     }
+    std::uint32_t Release() override {
+        const std::uint32_t left = Service::Release();
+        if (left == 0 && atEnd) atEnd();
+        return left;
+    }
     result_t answer = Ok;
-    std::function<void()> meanwhile;
+    std::function<void()> meanwhile, atEnd;
     std::vector<IUnwantedProductRegistryEvents*> subscribed;
 };
 
@@ -76,6 +82,31 @@ TEST_F(SubscriptionTest, EndsWhenTheClientIsGone) {
     connection_.server.Disconnect();
     // The null one was never to be unsubscribed.
     EXPECT_EQ(publisher_.subscribed, std::vector<IUnwantedProductRegistryEvents*>{nullptr});
+    publisher_.subscribed.clear();
+}
+
+TEST_F(SubscriptionTest, OutlivesATargetThatIsDroppedWithoutNotice) {
+    const std::uint32_t iid = IUnwantedProductRegistryEventsSubscription::iid;
+    const CreationRecord record = host_.services(true);
+    const CreationContext context{&record, CreationContext::Kind};
+    yva::intrusive_ptr<IObjectStub2> stub;
+    host_.FindFactory(iid)->CreateStub(iid, &context, &publisher_, stub.Receive());
+    struct {
+        std::uint64_t handle;
+        std::uint32_t nulls, end;
+    } request = {};
+    connection_.client.MarshalObject(IUnwantedProductRegistryEvents::iid, &first_, &request.handle);
+    yva::vector_t<std::uint8_t> reply;
+    EXPECT_EQ(stub->Invoke(0, reinterpret_cast<const std::uint8_t*>(&request), 12, &reply,
+                           static_cast<IConnection*>(&connection_.server)),
+              Ok);
+    EXPECT_EQ(publisher_.subscribed.size(), 1u);
+
+    proxy_ = nullptr;
+    std::uint32_t held = 0;
+    publisher_.atEnd = [&] { held = first_.references(); };
+    stub = nullptr;
+    EXPECT_GT(held, 0u);
     publisher_.subscribed.clear();
 }
 

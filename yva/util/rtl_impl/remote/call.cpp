@@ -18,7 +18,8 @@ void ReleaseObject(void* object) {
 result_t MarshalObject(ArgumentMarshalContext& context, std::uint32_t iid, void* object, std::uint64_t& handle) {
     handle = 0;
     if (!object) return result::Ok;
-    const result_t code = context.marshaller->MarshalObject(iid, object, &handle);
+    const result_t code =
+        context.marshaller ? context.marshaller->MarshalObject(iid, object, &handle) : result::CallFailed;
     if (Failed(code)) {
         Trace(context.supplies.tracer.get(), 300, [&](TraceStream& line) {
             line << "YVA_remoting: Unable to marshal an object @0x" << hex << reinterpret_cast<std::uintptr_t>(object)
@@ -31,7 +32,8 @@ result_t MarshalObject(ArgumentMarshalContext& context, std::uint32_t iid, void*
 result_t UnmarshalObject(ArgumentMarshalContext& context, std::uint64_t handle, std::uint32_t iid, void** object) {
     *object = nullptr;
     if (handle == 0) return result::Ok;
-    const result_t code = context.marshaller->UnmarshalObject(handle, iid, object);
+    const result_t code =
+        context.marshaller ? context.marshaller->UnmarshalObject(handle, iid, object) : result::CallFailed;
     if (Failed(code)) {
         Trace(context.supplies.tracer.get(), 300, [&](TraceStream& line) {
             line << "YVA remoting: Unable to re-create an object with iid " << iid << " for handle "
@@ -308,8 +310,11 @@ result_t CallAbstraction6::Demarshal(ArgumentMarshalContext& context) {
                     slot.value = nullptr;
                     slot.word = 0;
                 }
-                // A target that takes a reference cannot take a missing record.
-                if (!slot.value && argument.form == ArgumentForm::Record) return result::InvalidArgument;
+                // A target that takes a reference cannot take a missing record, and where nulls cannot travel none is
+                // meant.
+                if (!slot.value && (argument.form == ArgumentForm::Record || !context.supplies.NullsSupported())) {
+                    return result::InvalidArgument;
+                }
                 break;
             case ArgumentForm::Text:
                 if (!IsTerminated(slot.value, argument.id)) return result::InvalidArgument;

@@ -75,6 +75,7 @@ struct FactoryServices::Record : CreationRecord {
 
 result_t FactoryServices::CreateProxyHere(ProxyStubTable row, IConnection* connection, std::uint64_t handle,
                                           void** out) const {
+    if (row.empty()) return result::NotFound;
     Record record(*this);
     record.connection = connection;
     connection->QueryInterface(IObjectMarshaller::iid, record.ownMarshaller.Receive());
@@ -84,6 +85,7 @@ result_t FactoryServices::CreateProxyHere(ProxyStubTable row, IConnection* conne
 }
 
 result_t FactoryServices::CreateStubHere(ProxyStubTable row, IObject* target, void** out) const {
+    if (row.empty()) return result::NotFound;
     const Record record(*this);
     return record.IsComplete() ? CreateStubFrom(row, record, target, out) : result::InterfaceNotSupported;
 }

@@ -13,7 +13,7 @@ namespace yva::remoting {
 using rope_v1::Node;
 
 StubObject3::StubObject3(const ProxyStubTableRow& interface, const CreationRecord& record, IObject* target)
-    : interface_(interface), target_(target) {
+    : interface_(interface), locator_(record.locator), target_(target) {
     Init(record);
 }
 
@@ -128,26 +128,23 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     }
 
     // Whatever fails from here on is a failed reply: the target has run.
+    const auto fail = [&](const char* text, result_t code) {
+        trace(800, indexed, text, ", errCode = ", ResultNotation{code});
+        return result::ReplyFailed;
+    };
     try {
         ArgumentMarshalContext returned{marshaller.get(), *this};
-        if (const result_t code = arguments.Marshal(returned); Failed(code)) {
-            trace(800, indexed, "Failed to marshal output arguments, errCode = ", ResultNotation{code});
-            return result::ReplyFailed;
-        }
+        result_t code = arguments.Marshal(returned);
+        if (Failed(code)) return fail("Failed to marshal output arguments", code);
         SerializedArguments data(*this);
-        if (const result_t code = data.Write(slots, signature.servedReply, *serializer); Failed(code)) {
-            trace(800, indexed, "Failed to serialize output arguments, errCode = ", ResultNotation{code});
-            return result::ReplyFailed;
-        }
-        result_t code = NullsSupported() ? data.Append(returned.nullFlags) : result::Ok;
-        if (Succeeded(code)) code = data.MoveTo(reply);
+        code = data.Write(slots, signature.servedReply, *serializer);
+        if (Failed(code)) return fail("Failed to serialize output arguments", code);
+        if (NullsSupported()) code = data.Append(returned.nullFlags);
         if (Failed(code)) {
-            trace(800, indexed,
-                  "Failed to append a collection of null flags to the serialized out-arguments, errCode = ",
-                  ResultNotation{code});
-            return result::ReplyFailed;
+            return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
         }
-        return result::Ok;
+        code = data.MoveTo(reply);
+        return Failed(code) ? fail("Failed to serialize output arguments", code) : result::Ok;
     } catch (...) {
         return result::ReplyFailed;
     }

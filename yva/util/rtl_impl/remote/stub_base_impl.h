@@ -46,6 +46,7 @@ protected:
     virtual result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context);
 
     IObject* target() const { return target_.get(); }
+    void ReleaseTarget() { target_ = nullptr; }
     const ProxyStubTableRow& interface() const { return interface_; }
 
 private:
@@ -55,6 +56,7 @@ private:
                                   IObject* context);
 
     const ProxyStubTableRow& interface_;
+    intrusive_ptr<IServiceLocator> locator_;  // the host may count on it to stay
     intrusive_ptr<IObject> target_;
     std::atomic<std::uint32_t> references_ = 1;
 };
@@ -64,6 +66,8 @@ private:
 class EventSubscriberStubController final : public StubObject3 {
 public:
     using StubObject3::StubObject3;
+    // At its end the target may still turn to its subscribers.
+    ~EventSubscriberStubController() override { ReleaseTarget(); }
 
     result_t ReleaseHeldObjects() override;
 
