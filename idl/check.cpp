@@ -36,6 +36,7 @@ private:
             }
             CheckValue(field.type);
         }
+        if (std::stoul(record.id, nullptr, 0) <= 0xff) throw Error(record.at, "a type id is above 0xff");
     }
 
     void CheckInterface(const Interface& interface) {

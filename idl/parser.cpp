@@ -289,10 +289,10 @@ private:
     }
     // A number that is more than 0 and has 32 bits at most.
     std::string ExpectPositive(const std::string& wanted) {
-        std::size_t length = 0;
-        unsigned long long value = 0;
-        if (token_.kind == Token::Number && token_.text[0] != '-') value = std::stoull(token_.text, &length, 0);
-        if (length != token_.text.size() || value == 0 || value > UINT32_MAX) Fail(wanted);
+        char* end = nullptr;
+        const unsigned long long value = std::strtoull(token_.text.c_str(), &end, 0);
+        const bool isWhole = token_.kind == Token::Number && token_.text[0] != '-' && *end == 0;
+        if (!isWhole || value == 0 || value > UINT32_MAX) Fail(wanted);
         return Advance().text;
     }
     std::string ExpectName(const std::string& wanted) { return ExpectKind(Token::Word, wanted); }

@@ -90,6 +90,7 @@ public:
         any_struct_t::operator=(std::move(other));
         return *this;
     }
+    owned_struct_t& operator=(owned_struct_t&& other) noexcept { return *this = static_cast<any_struct_t&&>(other); }
     owned_struct_t& operator=(const owned_struct_t& other) {
         Describe();
         any_struct_t::operator=(other);

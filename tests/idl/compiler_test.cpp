@@ -50,21 +50,23 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"record A { }", "2:10: error: expected the type id, not '{'"},
         {"record A 1 { u32 a = ; }", "2:22: error: expected a value, not ';'"},
         {"record A 1 { u32 a = \"text; }", "2:22: error: this text has no end"},
-        {"record A 1 : B { }", "2:14: error: 'B' is not defined here or in an import"},
-        {"record A 1 : B { }\ninterface B 2;", "2:14: error: 'B' is no record"},
-        {"record A 1 { B b; }\nrecord B 2 { A a; }", "3:14: error: 'A' contains itself"},
+        {"record A 256 : B { }", "2:16: error: 'B' is not defined here or in an import"},
+        {"record A 256 : B { }\ninterface B 2;", "2:16: error: 'B' is no record"},
+        {"record A 256 { B b; }\nrecord B 257 { A a; }", "3:16: error: 'A' contains itself"},
         {"interface A 1 { a(u32); }", "2:19: error: expected in, out or inout, not 'u32'"},
         {"interface A 1 { a(in u32) }", "2:27: error: expected ';', not '}'"},
-        {"interface A 1 : B {}\nrecord B 2 {}", "2:17: error: 'B' is no interface"},
+        {"interface A 1 : B {}\nrecord B 256 {}", "2:17: error: 'B' is no interface"},
         {"row A;", "2:1: error: there is no table for this row"},
         {"registry 1;\nrow A;", "3:5: error: 'A' is not defined here or in an import"},
         {"import other;", "2:8: error: there is no component 'other'"},
         {"enum E;\nenum E;", "3:6: error: 'test::E' is defined twice"},
         {"enum u32;", "2:6: error: 'u32' is a type that every definition knows"},
         {"record A 0xzz {}", "2:10: error: expected the type id, not '0xzz'"},
-        {"record A 0xf {}\nrecord B 15 {}", "3:8: error: this id is taken by 2"},
+        {"record A 99999999999999999999 {}", "2:10: error: expected the type id, not '99999999999999999999'"},
+        {"record A 0xff {}", "2:8: error: a type id is above 0xff"},
+        {"record A 0xfff {}\nrecord B 4095 {}", "3:8: error: this id is taken by 2"},
         {"record A 1 { u32 a; u8 a; }", "2:21: error: 'A' has a member 'a' already"},
-        {"record A 1 { optional<A> a; }", "2:23: error: 'A' contains itself"},
+        {"record A 256 { optional<A> a; }", "2:25: error: 'A' contains itself"},
         {"record A 1 { I a; }\ninterface I 2;", "2:14: error: 'I' can only be an argument"},
         {"record A 1 { vector<vector<u8>> a; }", "2:21: error: 'vector' cannot stand in brackets"},
         {"record A 1 { string8[2] a; }", "2:14: error: 'string8' cannot be in an array"},
@@ -84,7 +86,7 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
 }
 
 TEST_F(CompilerTest, PutsRecordsInTheOrderThatTheyNeed) {
-    EXPECT_EQ(ErrorOf("record Outer 1 { vector<Inner> all; }\nrecord Inner 2 { u32 a; }\n"), "");
+    EXPECT_EQ(ErrorOf("record Outer 0x101 { vector<Inner> all; }\nrecord Inner 0x102 { u32 a; }\n"), "");
     EXPECT_LT(header_.find("struct Inner {"), header_.find("struct Outer {"));
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "components/performance_tools/performance_tools.h"
 #include "tests/support/module.h"
 #include "tests/support/sampler.h"
 
@@ -114,6 +115,16 @@ TEST_F(RecordsTest, ARefusedAllocationLosesNothing) {
         }
         EXPECT_EQ(allocator.blocks(), 0);
     }
+}
+
+TEST_F(RecordsTest, AnOwnedRecordIsMovedAsItIs) {
+    using Record = performance_tools::LargeFileInfo;
+    yva::owned_struct_t<Record> source, target;
+    source = yva::any_struct_t::Create(Record::descriptor, nullptr, &host_.allocator);
+    const void* record = source.object();
+    target = std::move(source);
+    EXPECT_EQ(target.object(), record);
+    EXPECT_EQ(source.object(), nullptr);
 }
 
 }  // namespace
