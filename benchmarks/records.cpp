@@ -69,7 +69,7 @@ void CopyPlain(benchmark::State& state) {
 void CopyThroughDescriptor(benchmark::State& state) {
     UnwantedProductInformation source;
     Fill(source, source.productInformation.vendorName);
-    const yva::SerObjDescriptorHelper& operations = *UnwantedProductInformation::descriptor.operations;
+    const yva::SerObjDescriptorHelper& operations = *UnwantedProductInformation::typeDescriptor.operations;
     alignas(UnwantedProductInformation) std::byte memory[sizeof(UnwantedProductInformation)];
     for (auto _ : state) {
         operations.Construct(memory, &source);

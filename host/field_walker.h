@@ -8,18 +8,6 @@
 // The way through field tables, for everything that handles records whose types it does not know.
 namespace host {
 
-// How a field is held: the parts of its flags, and the kinds that are more than their bytes.
-namespace field {
-
-constexpr std::uint32_t nothing = 0xf, optional = 0x25;
-constexpr std::uint32_t byPointer = 0x8000, sequence = 0x2000, fixedArray = 0x4000, owned = 0x30000;
-constexpr std::uint32_t recordReference = 0x20000, inlineRecord = 0x20010000, baseRecord = 0x20040080;
-constexpr std::uint32_t optionalByPointer = 0x22008000, throughPointer = 0x10;
-
-constexpr std::uint32_t any = 0x01, string8 = 0x21, string16 = 0x40, variant = 0x28;
-
-}  // namespace field
-
 [[noreturn]] inline void Refuse(result_t code = yva::result::InvalidArgument) {
     throw yva::ResultCodeException("host/field_walker", __LINE__, code);
 }
@@ -27,26 +15,23 @@ constexpr std::uint32_t any = 0x01, string8 = 0x21, string16 = 0x40, variant = 0
 // The size of a value that is nothing but its bytes; 0 for all others.
 constexpr std::uint32_t PlainSize(std::uint32_t kind) {
     switch (kind) {
-        case 0x07:
-        case 0x0f:
-        case 0x26:
+        case yva::kind::Char:
+        case yva::kind::U8:
+        case yva::kind::Bool:
             return 1;
-        case 0x11:
+        case yva::kind::U16:
             return 2;
-        case 0x12:
-        case 0x44:
+        case yva::kind::U32:
+        case yva::kind::Plain4:
             return 4;
-        case 0x13:
-        case 0x27:
+        case yva::kind::U64:
+        case yva::kind::DateTime:
             return 8;
-        case 0x29:
+        case yva::kind::Plain16:
             return 16;
         default:
             return 0;
     }
-}
-constexpr bool IsRecord(std::uint32_t kind) {
-    return kind > 0xff;
 }
 
 template <class T>
@@ -67,7 +52,7 @@ public:
     void Record(Byte* record, const yva::TypeDescriptor* type) {
         if (!type) return;  // described elsewhere: nobody here knows what is in it
         const Depth depth(*this);
-        for (const yva::FieldEntry* entry = type->fields; entry->flags != yva::endOfFields.flags; ++entry) {
+        for (const yva::FieldEntry* entry = type->fields; entry->flags != yva::flags::End; ++entry) {
             Field(record + entry->offset, *entry);
         }
     }
@@ -85,37 +70,37 @@ private:
     Coder& coder() { return static_cast<Coder&>(*this); }
 
     void Field(Byte* place, const yva::FieldEntry& entry) {
-        using namespace field;
+        namespace flags = yva::flags;
         const auto* reference = static_cast<const yva::TypeReference*>(entry.reference);
         switch (entry.flags) {
-            case nothing:
+            case flags::Nothing:
                 return;
-            case throughPointer:
+            case flags::ThroughPointer:
                 return Value(At<Byte*>(place), entry.kind);
-            case inlineRecord:
-            case baseRecord:
+            case flags::Inline:
+            case flags::Base:
                 return Record(place, *reference->slot);
-            case optional:
+            case flags::Optional:
                 return coder().Optional(place, entry, *reference);
-            case optionalByPointer:
+            case flags::OptionalReference | flags::ByPointer:
                 return coder().Optional(At<Byte*>(place), entry, *reference);
-            case recordReference:
+            case flags::RecordHolder:
                 return coder().Reference(place, entry.kind);
-            case recordReference | byPointer:
+            case flags::RecordHolder | flags::ByPointer:
                 return coder().Reference(At<Byte*>(place), entry.kind);
-            case owned:
+            case flags::Owned:
                 return coder().Any(place);
-            case owned | byPointer:
+            case flags::Owned | flags::ByPointer:
                 return coder().Any(At<Byte*>(place));
-            case fixedArray:
+            case flags::FixedArray:
                 return coder().Bytes(place, entry.size);
             default:
                 break;
         }
-        if ((entry.flags & sequence) == 0) return Value(place, entry.kind);
-        if ((entry.flags & byPointer) != 0) place = At<Byte*>(place);
-        const bool holdsOwned = (entry.flags & owned) == owned;
-        coder().Sequence(place, holdsOwned ? any : entry.kind,
+        if ((entry.flags & flags::Sequence) == 0) return Value(place, entry.kind);
+        if ((entry.flags & flags::ByPointer) != 0) place = At<Byte*>(place);
+        const bool holdsOwned = (entry.flags & flags::Owned) == flags::Owned;
+        coder().Sequence(place, holdsOwned ? yva::kind::Any : entry.kind,
                          *static_cast<const yva::SerVectorHelper*>(entry.reference));
     }
 
@@ -124,19 +109,19 @@ protected:
         if (const std::uint32_t size = PlainSize(kind)) {
             coder().Bytes(value, size);
             if constexpr (!std::is_const_v<Byte>) {
-                if (kind == 0x26) *value = *value != 0;
+                if (kind == yva::kind::Bool) *value = *value != 0;
             }
             return;
         }
-        if (IsRecord(kind)) return Record(value, Find(kind));
+        if (yva::IsRecord(kind)) return Record(value, Find(kind));
         switch (kind) {
-            case field::string8:
+            case yva::kind::String8:
                 return coder().Text(value, char());
-            case field::string16:
+            case yva::kind::String16:
                 return coder().Text(value, char16_t());
-            case field::any:
+            case yva::kind::Any:
                 return coder().Any(value);
-            case field::variant:
+            case yva::kind::Variant:
                 return coder().Variant(value);
             default:
                 Refuse();

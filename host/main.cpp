@@ -54,7 +54,7 @@ bool ShowType(const host::Host& host, const std::string& wanted) {
                 std::printf("%s, %s: type id %08x, %u bytes\n", type->name, component.name.c_str(),
                             static_cast<unsigned>(type->id), static_cast<unsigned>(type->size));
                 std::printf("    %6s %6s %8s %8s  field\n", "offset", "size", "kind", "flags");
-                for (auto* field = type->fields; field->flags != yva::endOfFields.flags; ++field) {
+                for (auto* field = type->fields; field->flags != yva::flags::End; ++field) {
                     std::printf("    %6u %6u %8x %8x  %s\n", field->offset, field->size, field->kind, field->flags,
                                 field->name ? field->name : "(base)");
                 }

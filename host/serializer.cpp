@@ -93,7 +93,7 @@ public:
         helper.GetElementDescriptor(&type);
         for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
             Number(std::uint8_t{1});  // so that no element is without a byte, whatever its type
-            if (IsRecord(kind)) {
+            if (yva::IsRecord(kind)) {
                 Record(element, type);
             } else {
                 Value(element, kind);
@@ -198,7 +198,7 @@ public:
                 element = MakeRoom(container, helper, room) + std::size_t{i} * elementSize;
             }
             Number<std::uint8_t>();
-            if (IsRecord(kind)) {
+            if (yva::IsRecord(kind)) {
                 Record(element, type);
             } else {
                 Value(element, kind);

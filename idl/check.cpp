@@ -29,7 +29,7 @@ private:
 
     void CheckRecord(const Record& record) {
         Claim(record.id, record.at);
-        std::set<std::string> names;
+        std::set<std::string> names = {"serid", "immovable", "typeDescriptor"};  // what the struct says of itself
         for (const Field& field : record.fields) {
             if (!field.name.empty() && !names.insert(field.name).second) {
                 throw Error(field.type.at, "'" + record.name + "' has a member '" + field.name + "' already");
@@ -41,18 +41,15 @@ private:
 
     void CheckInterface(const Interface& interface) {
         Claim(interface.id, interface.at);
-        std::set<std::string> names;
         for (const Method& method : interface.methods) {
-            if (method.name != "_" && !names.insert(method.name).second) {
-                throw Error(method.at, "'" + interface.name + "' has a method '" + method.name + "' already");
-            }
             if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
             for (const Argument& argument : method.arguments) CheckArgument(argument);
             if (!method.controller.ends_with("ubscribe")) continue;
             const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == "In" &&
                                          Resolve(method.arguments[0].type).kind == Symbol::Interface;
             if (interface.methods.size() < 2 || !takesSubscriber) {
-                throw Error(method.at, "a subscription has two methods, each with the subscriber as its argument");
+                throw Error(method.at,
+                            "a subscription has at least two methods, each with the subscriber as its argument");
             }
         }
     }

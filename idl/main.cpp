@@ -2,6 +2,8 @@
 //   reads ROOT/NAME/NAME.idl for every name and writes OUTPUT/NAME/NAME.h and NAME_1.cpp ... NAME_COUNT.cpp beside it,
 //   then OUTPUT/components.h and components.cpp, which know them all, and OUTPUT/components.d with what was read.
 // A file that would stay as it is, is not touched.
+#include <algorithm>
+#include <cstdlib>
 #include <exception>
 #include <filesystem>
 #include <fstream>
@@ -39,7 +41,8 @@ int main(int count, char** words) try {
         const std::string word = words[i];
         const auto colon = word.find(':');
         const std::string name = word.substr(0, colon);
-        const std::size_t sources = colon == std::string::npos ? 1 : std::stoul(word.substr(colon + 1));
+        const int sources = colon == std::string::npos ? 1 : std::atoi(word.c_str() + colon + 1);
+        if (sources < 1) throw std::runtime_error(word + ": error: this is no number of sources");
 
         programs.push_back(std::make_unique<idl::Program>(root, name));
         const idl::Program& program = *programs.back();
@@ -51,6 +54,12 @@ int main(int count, char** words) try {
         std::size_t number = 0;
         for (const std::string& source : idl::WriteSources(program, sources)) {
             Write(output / name / (name + "_" + std::to_string(++number) + ".cpp"), source);
+        }
+    }
+    for (const idl::File* file : files) {
+        for (const idl::Type& import : file->imports) {
+            if (std::ranges::find(files, import.name, &idl::File::path) != files.end()) continue;
+            throw idl::Error(import.at, "'" + import.name + "' is not in the build's list of components");
         }
     }
     Write(output / "components.h", idl::WriteComponentsHeader(files));

@@ -215,7 +215,10 @@ private:
             while (!Accept("}")) {
                 Method method = ParseMethod();
                 if (impersonated) method.controller = "Impersonate";
-                if (subscription) method.controller = interface.methods.empty() ? "Subscribe" : "Unsubscribe";
+                if (subscription) {
+                    if (!method.controller.empty()) throw Error(method.at, "a subscription cannot be impersonated");
+                    method.controller = interface.methods.empty() ? "Subscribe" : "Unsubscribe";
+                }
                 interface.methods.push_back(std::move(method));
             }
             if (!unlisted && factory_) {

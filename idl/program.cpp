@@ -44,10 +44,12 @@ const File& Program::Load(const Type& component) {
     const std::string path = root_ + "/" + component.name + "/" + component.name + ".idl";
     if (const auto known = files_.find(path); known != files_.end()) return known->second;
     std::ifstream stream(path);
-    if (!stream) throw Error(component.at, "there is no component '" + component.name + "'");
+    if (!stream)
+        throw Error(component.at, "there is no component '" + component.name + "': " + path + " cannot be read");
     File& file = files_[path];
     file = Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}));
-    if (file.path != component.name) throw Error({path}, "this is not component '" + file.path + "'");
+    if (file.path != component.name)
+        throw Error({path}, "this has to be component '" + component.name + "', not '" + file.path + "'");
 
     for (const Type& type : file.enums) {
         Define(file, type.name, type.at, {Symbol::Scalar, {}});

@@ -144,11 +144,12 @@ private:
 
     void WriteStruct(const Record& record) {
         out_ << "\n";
+        WriteLine(record.at);
         InSpace(record.name, [&](const std::string& last) {
             const std::string base = record.base.name.empty() ? "" : Name(file_, record.base);
             out_ << "struct " << last << (base.empty() ? "" : " : " + base) << " {\n"
                  << "    static constexpr std::uint32_t serid = " << record.id << ";\n";
-            if (!record.undescribed) out_ << "    static const yva::TypeDescriptor descriptor;\n";
+            if (!record.undescribed) out_ << "    static const yva::TypeDescriptor typeDescriptor;\n";
             if (record.immovable) out_ << "    static constexpr bool immovable = true;\n";
             for (const Field& field : record.fields) {
                 const std::string type = Name(file_, field.type);
@@ -189,7 +190,7 @@ private:
                  << "\", offsetof(" << record.name << ", " << field.name << ")),\n";
         }
         out_ << "    yva::endOfFields,\n};\n}\n"
-             << "constinit const yva::TypeDescriptor " << record.name << "::descriptor =\n    yva::MakeDescriptor<"
+             << "constinit const yva::TypeDescriptor " << record.name << "::typeDescriptor =\n    yva::MakeDescriptor<"
              << record.name << ">(\"" << (record.shownName.empty() ? Split(record.name).second : record.shownName)
              << "\", " << fields << ");\n";
     }
@@ -225,14 +226,18 @@ private:
             methods = Methods(*base.file, *base.interface);
         }
         for (const Method& method : interface.methods) {
-            const std::string index = std::to_string(methods.size());
-            methods.push_back({&file, &method, method.name == "_" ? "Method" + index : method.name});
+            const std::string name = method.name == "_" ? "Method" + std::to_string(methods.size()) : method.name;
+            if (std::ranges::find(methods, name, &KnownMethod::name) != methods.end()) {
+                throw Error(method.at, "'" + interface.name + "' has a method '" + name + "' already");
+            }
+            methods.push_back({&file, &method, name});
         }
         return methods;
     }
 
     void WriteInterface(const Interface& interface) {
         out_ << "\n";
+        WriteLine(interface.at);
         InSpace(interface.name, [&](const std::string& last) { WriteInterface(interface, last); });
     }
 

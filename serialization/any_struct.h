@@ -101,7 +101,7 @@ public:
 
 private:
     void Describe() {
-        if (object() && !descriptor()) SetDescriptor(Record::descriptor);
+        if (object() && !descriptor()) SetDescriptor(Record::typeDescriptor);
     }
 };
 

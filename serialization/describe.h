@@ -8,8 +8,7 @@
 #include "serialization/type_operations.h"
 #include "serialization/vector_helper.h"
 
-// How each C++ type is described to the host's serializer. Every kind code and flag word of a record's members stands
-// here and nowhere else; all of it is constant data.
+// How each C++ type is described to the host's serializer. All of it is constant data.
 namespace yva {
 
 // A record is a struct with a type id. One that is described in this module also has its descriptor as a member.
@@ -20,8 +19,8 @@ concept Record = requires {
 
 template <class T>
 inline constinit const TypeDescriptor* const descriptorSlot = [] {
-    if constexpr (requires { T::descriptor; }) {
-        return &T::descriptor;
+    if constexpr (requires { T::typeDescriptor; }) {
+        return &T::typeDescriptor;
     } else {
         return static_cast<const TypeDescriptor*>(nullptr);
     }
@@ -35,44 +34,44 @@ struct ValueKind {
 template <class T>
 inline constexpr ValueKind kindOf = [] {
     static_assert(std::is_enum_v<T>, "this type cannot be described");
-    return ValueKind{0x12};
+    return ValueKind{kind::U32};
 }();
 template <Record T>
-inline constexpr ValueKind kindOf<T> = {T::serid, 0x10000};
+inline constexpr ValueKind kindOf<T> = {T::serid, flags::Record};
 template <class T, std::size_t N>
 inline constexpr ValueKind kindOf<std::array<T, N>> = kindOf<T>;
 template <class T>
-inline constexpr ValueKind kindOf<owned_struct_t<T>> = {T::serid, 0x30000};
+inline constexpr ValueKind kindOf<owned_struct_t<T>> = {T::serid, flags::Owned};
 template <>
-inline constexpr ValueKind kindOf<any_struct_t> = {0x01, 0x30000};
+inline constexpr ValueKind kindOf<any_struct_t> = {kind::Any, flags::Owned};
 template <>
-inline constexpr ValueKind kindOf<char> = {0x07};
+inline constexpr ValueKind kindOf<char> = {kind::Char};
 template <>
-inline constexpr ValueKind kindOf<std::uint8_t> = {0x0f};
+inline constexpr ValueKind kindOf<std::uint8_t> = {kind::U8};
 template <>
-inline constexpr ValueKind kindOf<std::uint16_t> = {0x11};
+inline constexpr ValueKind kindOf<std::uint16_t> = {kind::U16};
 template <>
-inline constexpr ValueKind kindOf<std::uint32_t> = {0x12};
+inline constexpr ValueKind kindOf<std::uint32_t> = {kind::U32};
 template <>
-inline constexpr ValueKind kindOf<std::uint64_t> = {0x13};
+inline constexpr ValueKind kindOf<std::uint64_t> = {kind::U64};
 template <>
-inline constexpr ValueKind kindOf<std::int32_t> = {0x12, 0x1000};
+inline constexpr ValueKind kindOf<std::int32_t> = {kind::U32, flags::Signed};
 template <>
-inline constexpr ValueKind kindOf<std::int64_t> = {0x13, 0x1000};
+inline constexpr ValueKind kindOf<std::int64_t> = {kind::U64, flags::Signed};
 template <>
-inline constexpr ValueKind kindOf<string8_t> = {0x21};
+inline constexpr ValueKind kindOf<string8_t> = {kind::String8};
 template <>
-inline constexpr ValueKind kindOf<bool> = {0x26};
+inline constexpr ValueKind kindOf<bool> = {kind::Bool};
 template <>
-inline constexpr ValueKind kindOf<datetime_t> = {0x27};
+inline constexpr ValueKind kindOf<datetime_t> = {kind::DateTime};
 template <std::derived_from<VariantValue> T>
-inline constexpr ValueKind kindOf<T> = {0x28};
+inline constexpr ValueKind kindOf<T> = {kind::Variant};
 template <>
-inline constexpr ValueKind kindOf<plain16_t> = {0x29};
+inline constexpr ValueKind kindOf<plain16_t> = {kind::Plain16};
 template <>
-inline constexpr ValueKind kindOf<string16_t> = {0x40};
+inline constexpr ValueKind kindOf<string16_t> = {kind::String16};
 template <>
-inline constexpr ValueKind kindOf<plain4_t> = {0x44};
+inline constexpr ValueKind kindOf<plain4_t> = {kind::Plain4};
 
 // Helpers and references, one per type, shared by all tables.
 template <class T>
@@ -82,19 +81,19 @@ inline constinit const RangeHelper rangeHelper{sizeof(T), &descriptorSlot<T>};
 template <class T, std::size_t N>
 inline constinit const FixedArrayHelper arrayHelper{sizeof(T), N};
 
-template <class T, std::uint32_t flags>
-inline constinit const TypeReference recordReference{.flags = flags, .size = sizeof(T), .slot = &descriptorSlot<T>};
+template <class T, std::uint32_t how>
+inline constinit const TypeReference recordReference{.flags = how, .size = sizeof(T), .slot = &descriptorSlot<T>};
 
-// An optional of a record (0x10000) or of a fixed array (0x4000) says so; inside stands the reference of its value.
+// An optional of a record or of a fixed array says so.
 template <class T>
-inline constexpr std::uint32_t optionalValueFlags = Record<T> ? 0x10000 : 0;
+inline constexpr std::uint32_t optionalValueFlags = Record<T> ? flags::Record : 0;
 template <class T, std::size_t N>
-inline constexpr std::uint32_t optionalValueFlags<std::array<T, N>> = 0x4000;
+inline constexpr std::uint32_t optionalValueFlags<std::array<T, N>> = flags::FixedArray;
 template <class T>
 inline constinit const TypeReference optionalValueReference{
-    .flags = 0x2000000 | optionalValueFlags<T>, .size = sizeof(T), .operations = &operationsOf<T>};
+    .flags = flags::OptionalValue | optionalValueFlags<T>, .size = sizeof(T), .operations = &operationsOf<T>};
 template <class T>
-inline constinit const TypeReference optionalReference{.flags = 0x22000000 | optionalValueFlags<T>,
+inline constinit const TypeReference optionalReference{.flags = flags::OptionalReference | optionalValueFlags<T>,
                                                        .size = sizeof(T),
                                                        .inner = &optionalValueReference<T>,
                                                        .slot = &descriptorSlot<T>,
@@ -109,34 +108,36 @@ struct Describe {
 template <Record T>
 struct Describe<T> {
     static constexpr FieldEntry entry{
-        .kind = T::serid, .flags = 0x20010000, .reference = &recordReference<T, 0x20010000>};
+        .kind = T::serid, .flags = flags::Inline, .reference = &recordReference<T, flags::Inline>};
 };
 template <class T>
 struct Describe<vector_t<T>> {
     // A vector of signed integers is described as one of unsigned ones.
-    static constexpr std::uint32_t elementFlags = kindOf<T>.flags & 0x30000;
+    static constexpr std::uint32_t elementFlags = kindOf<T>.flags & flags::Owned;
     static constexpr FieldEntry entry{.kind = kindOf<T>.code,
-                                      .flags = 0x2000 | elementFlags,
+                                      .flags = flags::Sequence | elementFlags,
                                       .size = sizeof(vector_t<T>),
                                       .reference = &vectorHelper<T>};
 };
 template <class T, std::size_t N>
 struct Describe<std::array<T, N>> {
     static constexpr FieldEntry entry{
-        .kind = kindOf<T>.code, .flags = 0x4000, .size = sizeof(T) * N, .reference = &arrayHelper<T, N>};
+        .kind = kindOf<T>.code, .flags = flags::FixedArray, .size = sizeof(T) * N, .reference = &arrayHelper<T, N>};
 };
 template <class T>
 struct Describe<optional_t<T>> {
-    static constexpr FieldEntry entry{
-        .kind = kindOf<T>.code, .flags = 0x25, .size = sizeof(optional_t<T>), .reference = &optionalReference<T>};
+    static constexpr FieldEntry entry{.kind = kindOf<T>.code,
+                                      .flags = flags::Optional,
+                                      .size = sizeof(optional_t<T>),
+                                      .reference = &optionalReference<T>};
 };
 
 template <class T>
-inline constinit const TypeReference keptOptionalReference{.flags = 0x21010000, .size = sizeof(T)};
+inline constinit const TypeReference keptOptionalReference{.flags = flags::KeptOptional, .size = sizeof(T)};
 template <class T>
 struct Describe<kept_optional_t<T>> {
     static constexpr FieldEntry entry{.kind = kindOf<T>.code,
-                                      .flags = 0x25,
+                                      .flags = flags::Optional,
                                       .size = sizeof(kept_optional_t<T>),
                                       .reference = &keptOptionalReference<T>};
 };
@@ -151,7 +152,7 @@ constexpr FieldEntry Field(const char* name, std::size_t offset) {
 
 template <Record Base>
 constexpr FieldEntry BaseField() {
-    return {.kind = Base::serid, .flags = baseFlags, .reference = &recordReference<Base, baseFlags>};
+    return {.kind = Base::serid, .flags = flags::Base, .reference = &recordReference<Base, flags::Base>};
 }
 
 template <Record T>

@@ -31,7 +31,7 @@ struct RegistryRow {
 
 template <class T>
 constexpr RegistryRow MakeRegistryRow() {
-    return {T::serid, &T::descriptor};
+    return {T::serid, &T::typeDescriptor};
 }
 
 // Finds the descriptors of a component by type id; where an id stands twice, the first row answers.

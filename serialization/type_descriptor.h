@@ -40,9 +40,36 @@ struct FieldEntry {
 };
 static_assert(sizeof(FieldEntry) == 64 && offsetof(FieldEntry, flags) == 16 && offsetof(FieldEntry, reference) == 48);
 
-inline constexpr FieldEntry endOfFields{.flags = 0xffffffff};
-// Of the unnamed first entry of a derived record, which stands for all members of its base.
-inline constexpr std::uint32_t baseFlags = 0x20040080;
+// What a member is: one of these, or the type id of its record.
+namespace kind {
+inline constexpr std::uint32_t Any = 0x01, Char = 0x07, U8 = 0x0f, U16 = 0x11, U32 = 0x12, U64 = 0x13, String8 = 0x21,
+                               Nothing = 0x25, Bool = 0x26, DateTime = 0x27, Variant = 0x28, Plain16 = 0x29,
+                               String16 = 0x40, Plain4 = 0x44;
+}
+constexpr bool IsRecord(std::uint32_t kind) {
+    return kind > 0xff;
+}
+
+// How it is held. A value is told by all of its bits together.
+namespace flags {
+inline constexpr std::uint32_t Nothing = 0xf;           // an argument that does not travel this way
+inline constexpr std::uint32_t ThroughPointer = 0x10;   // a plain argument, where a pointer leads
+inline constexpr std::uint32_t Optional = 0x25;         // with a type reference
+inline constexpr std::uint32_t Signed = 0x1000;         // an integer
+inline constexpr std::uint32_t Sequence = 0x2000;       // a vector or a range, with a vector helper
+inline constexpr std::uint32_t FixedArray = 0x4000;     // with a vector helper
+inline constexpr std::uint32_t ByPointer = 0x8000;      // added to another one: an argument, where a pointer leads
+inline constexpr std::uint32_t Record = 0x10000;        // added to a sequence: its elements are records
+inline constexpr std::uint32_t RecordHolder = 0x20000;  // the address of a record, its type id and its owner
+inline constexpr std::uint32_t Owned = 0x30000;         // an any_struct_t
+inline constexpr std::uint32_t Inline = 0x20010000;     // a record, with a type reference
+inline constexpr std::uint32_t Base = 0x20040080;       // the unnamed first entry: all members of the base
+inline constexpr std::uint32_t End = 0xffffffff;        // behind the last entry
+// Of type references only: an optional, one that keeps its value, and the value in either.
+inline constexpr std::uint32_t OptionalReference = 0x22000000, KeptOptional = 0x21010000, OptionalValue = 0x2000000;
+}  // namespace flags
+
+inline constexpr FieldEntry endOfFields{.flags = flags::End};
 
 struct TypeDescriptor {
     std::uint64_t id = 0;
@@ -59,7 +86,7 @@ struct TypeReference {
     std::uint64_t kind = 2;
     std::uint64_t flags = 0;
     std::uint64_t size = 0;
-    const void* inner = nullptr;  // of an optional: the reference of its value; of a range: its vector helper
+    const void* inner = nullptr;  // of an optional: the reference of its value
     const TypeDescriptor* const* slot = nullptr;
     const SerObjDescriptorHelper* operations = nullptr;  // of an optional's value
 };

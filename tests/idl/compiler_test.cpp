@@ -27,7 +27,9 @@ protected:
         } catch (const std::exception& error) {
             std::string text = error.what();
             EXPECT_EQ(text.find(path + ":"), 0u) << text;
-            for (std::size_t at; (at = text.find(path)) != text.npos;) text.erase(at, path.size() + 1);
+            for (const std::string& known : {path + ":", root_ + "/"}) {
+                for (std::size_t at; (at = text.find(known)) != text.npos;) text.erase(at, known.size());
+            }
             return text;
         }
     }
@@ -58,7 +60,7 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"interface A 1 : B {}\nrecord B 256 {}", "2:17: error: 'B' is no interface"},
         {"row A;", "2:1: error: there is no table for this row"},
         {"registry 1;\nrow A;", "3:5: error: 'A' is not defined here or in an import"},
-        {"import other;", "2:8: error: there is no component 'other'"},
+        {"import other;", "2:8: error: there is no component 'other': other/other.idl cannot be read"},
         {"enum E;\nenum E;", "3:6: error: 'test::E' is defined twice"},
         {"enum u32;", "2:6: error: 'u32' is a type that every definition knows"},
         {"record A 0xzz {}", "2:10: error: expected the type id, not '0xzz'"},
@@ -72,12 +74,16 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"record A 1 { string8[2] a; }", "2:14: error: 'string8' cannot be in an array"},
         {"registry 1;", "2:10: error: there is no record with a descriptor for this table"},
         {"interface A 1 { a(); a(in u32); }", "2:22: error: 'A' has a method 'a' already"},
+        {"interface A 1 { a(in u32); }\ninterface B 2 : A { a(in bool); }",
+         "3:21: error: 'B' has a method 'a' already"},
+        {"interface A 1 subscription { impersonated a(in A); }", "2:43: error: a subscription cannot be impersonated"},
+        {"record A 256 { u32 serid; }", "2:16: error: 'A' has a member 'serid' already"},
         {"interface A 1 : A { a(); }", "2:17: error: 'A' has to stand before what derives from it"},
         {"interface A 1 { a(out text8); }", "2:23: error: 'text8' can only be an in argument"},
         {"interface A 1 { a(in u32*); }", "2:22: error: 'u32' cannot be passed by pointer"},
         {"interface A 1 { a(in u32[4]); }", "2:22: error: 'u32' cannot be an argument"},
         {"interface A 1 subscription { a(in A); }",
-         "2:30: error: a subscription has two methods, each with the subscriber as its argument"},
+         "2:30: error: a subscription has at least two methods, each with the subscriber as its argument"},
         {"interface A 1 {", "2:16: error: expected the name of a method, or _ before the end of the file"},
     };
     for (const Case& each : cases) {

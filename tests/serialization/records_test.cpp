@@ -120,7 +120,7 @@ TEST_F(RecordsTest, ARefusedAllocationLosesNothing) {
 TEST_F(RecordsTest, AnOwnedRecordIsMovedAsItIs) {
     using Record = performance_tools::LargeFileInfo;
     yva::owned_struct_t<Record> source, target;
-    source = yva::any_struct_t::Create(Record::descriptor, nullptr, &host_.allocator);
+    source = yva::any_struct_t::Create(Record::typeDescriptor, nullptr, &host_.allocator);
     const void* record = source.object();
     target = std::move(source);
     EXPECT_EQ(target.object(), record);

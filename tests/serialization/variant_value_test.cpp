@@ -22,7 +22,7 @@ protected:
         values.emplace_back(VariantValue::String16, yva::string16_t(u"longer than the string itself", allocator));
         values.emplace_back(
             VariantValue::Struct,
-            yva::any_struct_t::Create(performance_tools::LargeFileInfo::descriptor, nullptr, &allocator_));
+            yva::any_struct_t::Create(performance_tools::LargeFileInfo::typeDescriptor, nullptr, &allocator_));
         yva::vector_t<std::uint8_t> bytes(allocator);
         bytes.resize(9);
         values.emplace_back(VariantValue::Bytes, std::move(bytes));

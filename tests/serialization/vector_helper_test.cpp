@@ -11,11 +11,12 @@ using namespace yva::result;
 
 struct Element {
     static constexpr std::uint32_t serid = 0x1234;
-    static const yva::TypeDescriptor descriptor;
+    static const yva::TypeDescriptor typeDescriptor;
     std::uint32_t number = 7;
     yva::string16_t text = u"default";
 };
-constinit const yva::TypeDescriptor Element::descriptor = yva::MakeDescriptor<Element>("Element", &yva::endOfFields);
+constinit const yva::TypeDescriptor Element::typeDescriptor =
+    yva::MakeDescriptor<Element>("Element", &yva::endOfFields);
 
 TEST(VectorHelperTest, ReachesAndResizesAVector) {
     host::Allocator allocator;
@@ -40,7 +41,7 @@ TEST(VectorHelperTest, ReachesAndResizesAVector) {
         EXPECT_EQ(helper.GetElement(&vector, 2, &element), InvalidArgument);
         const yva::TypeDescriptor* type = nullptr;
         EXPECT_EQ(helper.GetElementDescriptor(&type), Ok);
-        EXPECT_EQ(type, &Element::descriptor);
+        EXPECT_EQ(type, &Element::typeDescriptor);
 
         allocator.FailAfter(0);
         EXPECT_EQ(helper.Resize(&vector, 99), OutOfMemory);
@@ -50,7 +51,7 @@ TEST(VectorHelperTest, ReachesAndResizesAVector) {
 }
 
 TEST(VectorHelperTest, ElementsThatAreNoRecordsHaveNoDescriptor) {
-    const yva::TypeDescriptor* type = &Element::descriptor;
+    const yva::TypeDescriptor* type = &Element::typeDescriptor;
     EXPECT_EQ(yva::vectorHelper<std::uint8_t>.GetElementDescriptor(&type), NotFound);
     EXPECT_EQ(type, nullptr);
 }

@@ -36,10 +36,10 @@ std::vector<const yva::TypeDescriptor*> AllTypes(host::Host& host) {
         }
     }
     for (std::size_t i = 0; i < types.size(); ++i) {
-        for (const yva::FieldEntry* entry = types[i]->fields; entry->flags != yva::endOfFields.flags; ++entry) {
-            if (!host::IsRecord(entry->kind) || !entry->reference) continue;
+        for (const yva::FieldEntry* entry = types[i]->fields; entry->flags != yva::flags::End; ++entry) {
+            if (!yva::IsRecord(entry->kind) || !entry->reference) continue;
             const yva::TypeDescriptor* type = nullptr;
-            if (entry->flags == (host::field::sequence | 0x10000)) {
+            if (entry->flags == (yva::flags::Sequence | yva::flags::Record)) {
                 static_cast<const yva::SerVectorHelper*>(entry->reference)->GetElementDescriptor(&type);
             } else if (const auto* slot = static_cast<const yva::TypeReference*>(entry->reference)->slot) {
                 type = *slot;

@@ -54,14 +54,14 @@ public:
         ++depth_;
         // The vector is still empty: any other one with this allocator can stand in its place.
         host::At<yva::vector_t<std::uint8_t>>(container) = yva::vector_t<std::uint8_t>(allocator_);
-        const bool text = kind == 0x11 || kind == 0x07;  // read back only when it ends with a zero
+        const bool text = kind == yva::kind::U16 || kind == yva::kind::Char;  // read back only when it ends with a zero
         helper.Resize(container, text ? 3 : 2);
         const yva::TypeDescriptor* type = nullptr;
         helper.GetElementDescriptor(&type);
         for (std::uint32_t i = 0; i < 2; ++i) {
             void* element = nullptr;
             helper.GetElement(container, i, &element);
-            if (host::IsRecord(kind)) {
+            if (yva::IsRecord(kind)) {
                 Record(static_cast<std::uint8_t*>(element), type);
             } else {
                 Value(static_cast<std::uint8_t*>(element), kind);

@@ -26,47 +26,51 @@ static_assert(sizeof(ArgumentSlot) == 32);
 
 // Entry by entry, what an argument list tells the serializer: the entry, and the place in the slot that it speaks of.
 struct Void {  // does not travel in this direction
-    static constexpr FieldEntry entry{.kind = 0x25, .flags = 0xf};
+    static constexpr FieldEntry entry{.kind = kind::Nothing, .flags = flags::Nothing};
     static constexpr std::size_t offset = 0;
 };
 template <class T>
 struct ByRef {  // through its address
-    static constexpr FieldEntry entry{.kind = kindOf<T>.code, .flags = 0x10, .size = sizeof(void*)};
+    static constexpr FieldEntry entry{.kind = kindOf<T>.code, .flags = flags::ThroughPointer, .size = sizeof(void*)};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 template <class T>
 struct ByRef<vector_t<T>> {
     static constexpr FieldEntry entry = [] {
         FieldEntry described = Describe<vector_t<T>>::entry;
-        described.flags |= 0x8000;
+        described.flags |= flags::ByPointer;
         return described;
     }();
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 template <class T>
 struct ByRef<optional_t<T>> {
-    static constexpr TypeReference reference{.flags = 0x2008000, .size = sizeof(T), .operations = &operationsOf<T>};
-    static constexpr FieldEntry entry{
-        .kind = kindOf<T>.code, .flags = 0x22008000, .size = sizeof(optional_t<T>), .reference = &reference};
+    static constexpr TypeReference reference{
+        .flags = flags::OptionalValue | flags::ByPointer, .size = sizeof(T), .operations = &operationsOf<T>};
+    static constexpr FieldEntry entry{.kind = kindOf<T>.code,
+                                      .flags = flags::OptionalReference | flags::ByPointer,
+                                      .size = sizeof(optional_t<T>),
+                                      .reference = &reference};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 template <class T>
 struct StrPtr {  // a record, as the calling side holds it
-    static constexpr FieldEntry entry{.kind = T::serid, .flags = 0x20000, .size = 24};
+    static constexpr FieldEntry entry{.kind = T::serid, .flags = flags::RecordHolder, .size = 24};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 template <class T>
 struct StrRef {  // a record, as the serving side holds it
-    static constexpr FieldEntry entry{.kind = T::serid, .flags = 0x28000, .size = 24};
+    static constexpr FieldEntry entry{.kind = T::serid, .flags = flags::RecordHolder | flags::ByPointer, .size = 24};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, reference);
 };
 struct ValHandle {  // an object, as its handle
-    static constexpr FieldEntry entry{.kind = 0x13, .size = sizeof(std::uint64_t)};
+    static constexpr FieldEntry entry{.kind = kind::U64, .size = sizeof(std::uint64_t)};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, handle);
 };
 template <class T>
 struct AnyRef {  // a record of a type that only its owner knows
-    static constexpr FieldEntry entry{.kind = T::serid, .flags = 0x38000, .size = sizeof(any_struct_t)};
+    static constexpr FieldEntry entry{
+        .kind = T::serid, .flags = flags::Owned | flags::ByPointer, .size = sizeof(any_struct_t)};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 struct OptSerId {  // the type of record that the caller wants
@@ -76,7 +80,7 @@ struct OptSerId {  // the type of record that the caller wants
 template <class Unit>
 struct TextRange {  // a text with its terminating zero, where the caller has it
     static constexpr FieldEntry entry{
-        .kind = kindOf<Unit>.code, .flags = 0x2000, .size = 16, .reference = &rangeHelper<Unit>};
+        .kind = kindOf<Unit>.code, .flags = flags::Sequence, .size = 16, .reference = &rangeHelper<Unit>};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 

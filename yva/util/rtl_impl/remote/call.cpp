@@ -54,7 +54,7 @@ bool IsTerminated(const void* units, std::size_t unitSize) {
 bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
     while (type && type->id != serid) {
         const FieldEntry& base = type->fields[0];
-        if (base.flags != baseFlags) return false;
+        if (base.flags != flags::Base) return false;
         if (base.kind == serid) return true;
         type = *static_cast<const TypeReference*>(base.reference)->slot;
     }
