@@ -123,7 +123,7 @@ private:
         services_.serializer->Serialize(from, sent, services_.allocator, &data, &size);
         const ByteRange range{data, data + size};
         ISerializer::Target destination{to, received, nullptr};
-        services_.serializer->Deserialize(&range, &destination, &size, 0x10000);
+        services_.serializer->Deserialize(&range, &destination, &size, ISerializer::ReadArguments);
         if (data) services_.allocator->Free(data);
     }
 

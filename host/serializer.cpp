@@ -75,7 +75,7 @@ public:
             }
             default:
                 // Objects and references mean nothing elsewhere.
-                if (held.code() == yva::VariantValue::Object || held.code() > 16) Refuse(yva::result::NotSupported);
+                if (!yva::VariantValue::IsPlain(held.code())) Refuse(yva::result::NotSupported);
                 return Bytes(payload, 16);
         }
     }
@@ -240,7 +240,7 @@ private:
                 return {code, std::move(bytes)};
             }
             default:
-                if (code == yva::VariantValue::Object || code > 16) Refuse(yva::result::NotSupported);
+                if (!yva::VariantValue::IsPlain(code)) Refuse(yva::result::NotSupported);
                 return {code, Number<yva::plain16_t>()};
         }
     }

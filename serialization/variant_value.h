@@ -39,6 +39,8 @@ public:
     VariantValue& operator=(const VariantValue& other) { return Assign(other); }
     VariantValue& operator=(VariantValue&& other) noexcept { return Assign(std::move(other)); }
 
+    static constexpr bool IsPlain(std::uint32_t code) { return code < Object || code == 16; }
+
     std::uint32_t code() const { return code_; }
     template <class T>
     T& As() {

@@ -116,19 +116,19 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
 
     const long blocks = host_.allocator.blocks();
     {
-        Behind behind(host_, interface, {.ropes = ropes, .nulls = nulls});
-        behind.target.reply = valid.reply + std::string(nulls ? 4 : 0, '\0');
+        Relay relay(host_, interface, {.ropes = ropes, .nulls = nulls});
+        relay.recorder.reply = valid.reply + std::string(nulls ? 4 : 0, '\0');
         if (attacksProxy) {
             Arguments arguments(host_, *method.signature);
             arguments.Fill(method.signature->servedRequest);
             for (Piece& piece : change(valid.reply)) {
-                behind.target.pieces.push_back(std::move(piece.data));
+                relay.recorder.pieces.push_back(std::move(piece.data));
             }
             if (!ropes) {
-                behind.target.reply.clear();
-                for (const std::string& piece : std::exchange(behind.target.pieces, {})) behind.target.reply += piece;
+                relay.recorder.reply.clear();
+                for (const std::string& piece : std::exchange(relay.recorder.pieces, {})) relay.recorder.reply += piece;
             }
-            method.call(behind.proxy.get(), arguments.slots());
+            method.call(relay.proxy.get(), arguments.slots());
             // Whatever came, the caller can use what it has.
             arguments.Bytes(method.signature->servedReply);
         } else {
@@ -143,12 +143,12 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
             yva::rope_v1::Writer reply;
             // Method ids beyond the last are tried as they are.
             const std::uint16_t id = (options & 16) != 0 ? methodId : index | (methodId & 0xf000);
-            behind.connection.client.SendReceive(1, id, &request, &reply);
+            relay.connection.client.SendReceive(1, id, &request, &reply);
         }
-        behind.connection.server.Disconnect();
-        behind.connection.client.Disconnect();
-        behind.proxy = nullptr;
-        EXPECT_EQ(behind.object.references(), 0u);
+        relay.connection.server.Disconnect();
+        relay.connection.client.Disconnect();
+        relay.proxy = nullptr;
+        EXPECT_EQ(relay.object.references(), 0u);
     }
     EXPECT_EQ(host_.allocator.blocks(), blocks);
     if ((options & 8) != 0) host_.tracer.TakeLines();

@@ -124,7 +124,7 @@ protected:
         stub->QueryInterface(IObjectStub3::iid, facet.Receive());
         return facet;
     }
-    // The only line that was written, but for the place in the sources that it names.
+    // The lines that were written, but for the places in the sources that they name.
     std::vector<std::string> Lines() {
         std::vector<std::string> lines = host_.tracer.TakeLines();
         for (std::string& line : lines) line = std::regex_replace(line, std::regex("^yva/[^:]*:[0-9]+"), "FILE");
@@ -215,6 +215,7 @@ TEST_F(FailuresTest, OfTheServingSide) {
         std::uint32_t methodId;
         std::string request;
         std::uint32_t code;
+        int calls;  // that reach the target
         std::vector<std::string> lines;
         bool throws = false;
     };
@@ -227,46 +228,53 @@ TEST_F(FailuresTest, OfTheServingSide) {
         "\0\0\0\0"s;  // an empty text, no nulls
     const std::string priority = "YVA_SUCCEEDED(_result)) failed: result = 0x8000005c (Invalid size)";
     const Case cases[] = {
-        {{}, 0, good, 0, {}},
-        {{}, 0x7000, good, 0, {}},
-        {{.hidden = IObjectMarshaller::iid}, 0, good, 0x80020224, {}},
-        {{.hidden = IObjectMarshaller::iid, .lies = true}, 0, good, 0x80020224, {}},
-        {{}, 1, good, 0x80000057, {}},
+        {{}, 0, good, 0, 1, {}},
+        {{}, 0x7000, good, 0, 1, {}},
+        {{.hidden = IObjectMarshaller::iid}, 0, good, 0x80020224, 0, {}},
+        {{.hidden = IObjectMarshaller::iid, .lies = true}, 0, good, 0x80020224, 0, {}},
+        {{}, 1, good, 0x80000057, 0, {}},
         {{},
          0x8000,
          "abc",
          0x8000005c,
+         0,
          {"FILE(priority.DeserializeFromRope(reader)),(" + priority +
           "YVA remoting, InvokeAbstractedMethod6: cannot deserialize priority"}},
         {{},
          0x8000,
          good + "\x40\x3e\x40\0"s,
          0,
+         1,
          {text + "priority flag detected in method.. methodId = 32768" + call}},
         {{},
          0,
          "abc",
          0x80020224,
+         0,
          {text + "Failed to read the array of null argument flags, errCode = 0x8000005c (Invalid size)" + here}},
         {{},
          0,
          "\0\0\0\0\0\0\0\x80"s,
          0x80020224,
+         0,
          {text + "Failed to read the array of null argument flags, errCode = 0x8000005b (Invalid version)" + here}},
         {{.deserialize = OutOfMemory},
          0,
          good,
          0x80020224,
+         0,
          {text + "Failed to deserialize input arguments, errCode = 0x80000041 (Out of memory)" + here}},
         {{},
          0,
          "xx" + good,
          0x80020224,
+         0,
          {text + "Failed to deserialize input arguments, errCode = 0x80000046 (Invalid argument)" + here}},
         {{.unread = 1},
          0,
          good,
          0x80020226,
+         0,
          {text + "Deserialization of input arguments consumed 3 bytes, while data size is 4 bytes" + here}},
         // The target takes its record by reference: there is no null for it.
         {{},
@@ -274,13 +282,15 @@ TEST_F(FailuresTest, OfTheServingSide) {
          "\0\0\0\0"
          "\4\0\0\0"s,
          0x80020224,
+         0,
          {text + "Failed to demarshal input arguments, errCode = 0x80000046 (Invalid argument)" + here}},
-        {{}, 0, good, 0x80020224, {text + "Invoked method has thrown an exception" + here}, true},
-        {{.throws = true}, 0, good, 0x80020226, {}},
+        {{}, 0, good, 0x80020224, 1, {text + "Invoked method has thrown an exception" + here}, true},
+        {{.throws = true}, 0, good, 0x80020226, 1, {}},
         {{.serialize = OutOfMemory},
          0,
          good,
          0x80020226,
+         1,
          {text + "Failed to serialize output arguments, errCode = 0x80000041 (Out of memory)" + here}},
     };
     Resolver resolver;
@@ -296,8 +306,7 @@ TEST_F(FailuresTest, OfTheServingSide) {
                                  static_cast<IConnection*>(&connection_)),
                   Code(each.code));
         EXPECT_EQ(Lines(), each.lines);
-        EXPECT_EQ(resolver.calls,
-                  each.code == 0 || each.throws || each.faults.throws || yva::Failed(each.faults.serialize));
+        EXPECT_EQ(resolver.calls, each.calls);
     }
     yva::rope_v1::Writer reply;
     const auto request = yva::rope_v1::Node::Leaf(good.data(), good.size());

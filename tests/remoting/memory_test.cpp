@@ -42,7 +42,7 @@ TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
     const long blocks = host.allocator.blocks();
     for (const ProxyStubTableRow* interface : AllInterfaces(host)) {
         {
-            Behind behind(host, *interface, {});
+            Relay relay(host, *interface, {});
             for (std::size_t index = 0; index < interface->methods.size(); ++index) {
                 SCOPED_TRACE(std::to_string(interface->iid) + "." + std::to_string(index));
                 const MethodRow& method = interface->methods[index];
@@ -54,22 +54,21 @@ TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
                 for (std::size_t i = 0; i < signature.count; ++i) {
                     const RemoteArgument3& argument = signature.arguments[i];
                     unchanged &= argument.direction == Direction::In;
-                    if (argument.form == ArgumentForm::InObject)
-                        behind.object.QueryInterface(0, &sent.slots()[i].value);
+                    if (argument.form == ArgumentForm::InObject) relay.object.QueryInterface(0, &sent.slots()[i].value);
                     if (argument.form == ArgumentForm::OutObject) answer.slots()[i].handle = 9;
                 }
-                behind.target.reply = answer.Bytes(signature.servedReply) + std::string(4, '\0');
+                relay.recorder.reply = answer.Bytes(signature.servedReply) + std::string(4, '\0');
                 const std::string before = sent.Bytes(signature.servedRequest);
-                UntilItSucceeds([&] { return method.call(behind.proxy.get(), sent.slots()); });
+                UntilItSucceeds([&] { return method.call(relay.proxy.get(), sent.slots()); });
                 // What a reply would have filled may be half filled, but is still good for its destructor.
                 if (unchanged) {
                     for (std::size_t i = 0; i < signature.count; ++i) sent.slots()[i].handle = 0;
                     EXPECT_EQ(sent.Bytes(signature.servedRequest), before);
                 }
             }
-            behind.connection.server.Disconnect();
-            behind.connection.client.Disconnect();
-            EXPECT_EQ(behind.object.references(), 0u);
+            relay.connection.server.Disconnect();
+            relay.connection.client.Disconnect();
+            EXPECT_EQ(relay.object.references(), 0u);
         }
         ASSERT_EQ(host.allocator.blocks(), blocks) << std::hex << interface->iid;
     }
@@ -98,15 +97,15 @@ TEST(MemoryTest, ASubscriptionIsMadeOrNot) {
     host.tracer.SetLevel(0);
     const long blocks = host.allocator.blocks();
     {
-        Behind behind(host, Subscription::remoting, {});
-        behind.target.reply = std::string(8, '\0');
-        auto* proxy = static_cast<Subscription*>(behind.proxy.get());
+        Relay relay(host, Subscription::remoting, {});
+        relay.recorder.reply = std::string(8, '\0');
+        auto* proxy = static_cast<Subscription*>(relay.proxy.get());
         auto* subscriber =
-            reinterpret_cast<antimalware::unwanted_products::IUnwantedProductRegistryEvents*>(&behind.object);
+            reinterpret_cast<antimalware::unwanted_products::IUnwantedProductRegistryEvents*>(&relay.object);
         UntilItSucceeds([&] { return proxy->Subscribe(subscriber); });
         UntilItSucceeds([&] { return proxy->Unsubscribe(subscriber); });
-        behind.connection.client.Disconnect();
-        EXPECT_EQ(behind.object.references(), 0u);
+        relay.connection.client.Disconnect();
+        EXPECT_EQ(relay.object.references(), 0u);
     }
     EXPECT_EQ(host.allocator.blocks(), blocks);
 }

@@ -3,7 +3,7 @@
 #include "tests/support/calls.h"
 
 // Drives every method of every interface: a call goes through a proxy, over a connection and through a stub to its
-// target. The target is a second proxy, whose connection ends here: it shows which method was reached with which
+// recorder. The target is a second proxy, whose connection ends here: it shows which method was reached with which
 // arguments, and answers for it. So the tables that describe the methods are all that these tests need to know.
 namespace {
 
@@ -23,8 +23,8 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
     ASSERT_FALSE(interfaces.empty());
     const Variation& variation = GetParam();
     for (const ProxyStubTableRow* interface : interfaces) {
-        Behind behind(host, *interface, variation.options);
-        Target& target = behind.target;
+        Relay relay(host, *interface, variation.options);
+        RecordingConnection& recorder = relay.recorder;
         for (std::size_t index = 0; index < interface->methods.size(); ++index) {
             char name[64];
             std::snprintf(name, sizeof(name), "interface %08x, method %zu", interface->iid, index);
@@ -43,7 +43,7 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
                 const ArgumentForm form = signature.arguments[i].form;
                 if (form == ArgumentForm::OutObject) answer.slots()[i].handle = variation.nulls ? 0 : 9;
                 if (form == ArgumentForm::InObject && !variation.nulls) {
-                    behind.object.QueryInterface(0, &slot.value);
+                    relay.object.QueryInterface(0, &slot.value);
                     ++objects;
                 }
                 if (!variation.nulls || form == ArgumentForm::Value || form == ArgumentForm::Record ||
@@ -59,21 +59,21 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
                 }
             }
             std::string request = sent.Bytes(signature.servedRequest);
-            target.reply = answer.Bytes(signature.servedReply);
+            recorder.reply = answer.Bytes(signature.servedReply);
             if (variation.options.nulls) {
                 request.append(reinterpret_cast<const char*>(&nulls), sizeof(nulls));
-                target.reply.append(4, '\0');
+                recorder.reply.append(4, '\0');
             }
-            target.calls = target.objects = 0;
+            recorder.calls = recorder.objects = 0;
 
-            EXPECT_EQ(method.call(behind.proxy.get(), sent.slots()), yva::result::False);
+            EXPECT_EQ(method.call(relay.proxy.get(), sent.slots()), yva::result::False);
 
-            EXPECT_EQ(target.calls, 1);
-            EXPECT_EQ(target.methodId, index);
-            EXPECT_EQ(target.objects, objects);
-            EXPECT_EQ(target.identity, method.controller == Controller::Impersonate ? "client" : "");
+            EXPECT_EQ(recorder.calls, 1);
+            EXPECT_EQ(recorder.methodId, index);
+            EXPECT_EQ(recorder.objects, objects);
+            EXPECT_EQ(recorder.identity, method.controller == Controller::Impersonate ? "client" : "");
             if (objects == 0) {  // their handles are the connection's own
-                EXPECT_EQ(target.request, request);
+                EXPECT_EQ(recorder.request, request);
             }
             sent.result() = yva::result::False;
             for (std::size_t i = 0; i < signature.count; ++i) {
@@ -84,9 +84,9 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
             }
             EXPECT_EQ(sent.Bytes(signature.servedReply), answer.Bytes(signature.servedReply));
         }
-        behind.connection.server.Disconnect();
-        behind.connection.client.Disconnect();
-        EXPECT_EQ(behind.object.references(), 0u);
+        relay.connection.server.Disconnect();
+        relay.connection.client.Disconnect();
+        EXPECT_EQ(relay.object.references(), 0u);
     }
     EXPECT_EQ(host.tracer.TakeLines(), std::vector<std::string>());
 }
@@ -95,7 +95,7 @@ TEST(MethodsTest, AreNotCalledWithoutARecordThatTheyTakeByReference) {
     host::Host host(test::module);
     int tried = 0;
     for (const ProxyStubTableRow* interface : test::AllInterfaces(host)) {
-        Behind behind(host, *interface, {});
+        Relay relay(host, *interface, {});
         for (std::size_t index = 0; index < interface->methods.size(); ++index) {
             const Signature& signature = *interface->methods[index].signature;
             if (signature.count != 1 || signature.arguments[0].form != ArgumentForm::Record) continue;
@@ -103,10 +103,10 @@ TEST(MethodsTest, AreNotCalledWithoutARecordThatTheyTakeByReference) {
             ++tried;
             const auto request = yva::rope_v1::Node::Leaf("\0\0\0\0", 5);  // no record, no nulls
             yva::rope_v1::Writer reply;
-            EXPECT_EQ(behind.connection.client.SendReceive(1, static_cast<std::uint32_t>(index), &request, &reply),
+            EXPECT_EQ(relay.connection.client.SendReceive(1, static_cast<std::uint32_t>(index), &request, &reply),
                       yva::result::CallFailed);
         }
-        EXPECT_EQ(behind.target.calls, 0);
+        EXPECT_EQ(relay.recorder.calls, 0);
     }
     EXPECT_GT(tried, 0);
 }

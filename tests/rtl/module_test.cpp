@@ -73,7 +73,7 @@ TEST_F(ModuleTest, AnObjectAnswersThroughAllOfItsFacets) {
     }
 }
 
-// Refuses a service from the n-th request on, or only at the n-th.
+// Refuses a service at the listed requests, counted from 1.
 struct Moody final : host::Service<yva::IServiceLocator> {
     Moody(yva::IServiceLocator& locator, std::uint32_t refused, std::vector<int> refusals)
         : locator_(locator), refused_(refused), refusals_(std::move(refusals)) {}

@@ -171,6 +171,7 @@ TYPED_TEST(StringTest, KeepsItsTextWhenMemoryRunsOut) {
             this->allocator_.FailAfter(allowed);
             try {
                 grow(text);
+                EXPECT_GT(allowed, 0);
             } catch (const std::bad_alloc&) {
                 EXPECT_LT(allowed, 2);
                 EXPECT_EQ(text, content);

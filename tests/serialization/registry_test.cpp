@@ -24,7 +24,7 @@ TEST(RegistryTest, FindsTypesByIdAndListsThemInOrder) {
     const yva::TypeDescriptor* type = nullptr;
     EXPECT_EQ(registry->GetDescriptor(0x8f90d511, &type), 0);
     EXPECT_EQ(type, &performance_tools::ShellLinkInfo::typeDescriptor);
-    // A type that only others lead to is not listed, and a miss leaves the place alone.
+    // A type without a row is not found, and a miss leaves the place alone.
     EXPECT_EQ(registry->GetDescriptor(performance_tools::ProcessData::serid, &type), yva::result::NotFound);
     EXPECT_EQ(type, &performance_tools::ShellLinkInfo::typeDescriptor);
     EXPECT_EQ(registry->GetDescriptor(0x8f90d511, nullptr), yva::result::InvalidArgument);

@@ -74,10 +74,10 @@ private:
     std::optional<CallAbstraction6> values_;
 };
 
-// The connection behind the target.
-class Target final : public host::Service<IConnection>, public IRopeChannel, public IObjectMarshaller {
+// Where a call ends: a connection that keeps the request and answers with a reply that was laid out for it.
+class RecordingConnection final : public host::Service<IConnection>, public IRopeChannel, public IObjectMarshaller {
 public:
-    explicit Target(AnyObject& object) : object_(object) {}
+    explicit RecordingConnection(AnyObject& object) : object_(object) {}
 
     std::string reply;
     std::vector<std::string> pieces;  // the reply, if it comes as a rope
@@ -134,27 +134,27 @@ private:
     AnyObject& object_;
 };
 
-// Any interface behind a connection: a proxy, a stub, and a second proxy as the stub's target, whose connection ends in
-// the Target.
-class Behind {
+// A call on any interface: from a proxy over a connection to a stub, whose target is a second proxy on a recording
+// connection.
+class Relay {
 public:
-    Behind(host::Host& host, const ProxyStubTableRow& interface, const host::ConnectionOptions& options)
-        : target(object), connection(host, options) {
+    Relay(host::Host& host, const ProxyStubTableRow& interface, const host::ConnectionOptions& options)
+        : recorder(object), connection(host, options) {
         CreationRecord record = host.services(options.nulls);
-        record.connection = &target;
-        record.marshaller = &target;
+        record.connection = &recorder;
+        record.marshaller = &recorder;
         const CreationContext context{&record, CreationContext::Kind};
-        host.FindFactory(interface.iid)->CreateProxy(interface.iid, &context, 1, behind_.Receive());
+        host.FindFactory(interface.iid)->CreateProxy(interface.iid, &context, 1, target_.Receive());
         std::uint64_t handle = 0;
-        connection.server.MarshalObject(interface.iid, behind_.get(), &handle);
+        connection.server.MarshalObject(interface.iid, target_.get(), &handle);
         connection.client.UnmarshalObject(handle, interface.iid, proxy.Receive());
     }
 
     AnyObject object;
-    Target target;
+    RecordingConnection recorder;
 
 private:
-    yva::intrusive_ptr<yva::IObject> behind_;
+    yva::intrusive_ptr<yva::IObject> target_;
 
 public:
     host::Connection connection;

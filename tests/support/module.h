@@ -17,7 +17,7 @@ inline constexpr host::Module module{yvaGetObjectFactory, yvaCanUnloadModule};
 
 // The interfaces of all components, each once.
 std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host);
-// All types that have a descriptor, those included that only other types lead to.
+// All types that the registries lead to, by themselves or through other types.
 std::vector<const yva::TypeDescriptor*> AllTypes(host::Host& host);
 
 }  // namespace test

@@ -14,6 +14,9 @@ namespace yva {
 class TraceStream;
 
 // The framework's exceptions. They stay inside the module: every interface boundary turns them into result codes.
+//
+// What they show in a trace is fixed, the file and the line included: people know a fault by them, but they are no
+// places in these sources.
 class Exception : public std::exception {
 public:
     Exception(const char* file, std::uint32_t line, string16_t message = {})

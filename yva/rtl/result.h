@@ -18,7 +18,7 @@ constexpr std::uint32_t FacilityOf(result_t code) {
     return (static_cast<std::uint32_t>(code) >> 16) & 0x7fff;
 }
 
-// The codes that the module itself answers with. ResultCodeText knows the whole list.
+// The codes that the module itself answers with. ResultCodeText knows many more, but none of remoting.
 namespace result {
 
 constexpr result_t Code(std::uint32_t value) {

@@ -12,6 +12,9 @@
 // the host's serializer what lies in the slots. What an argument needs follows from its C++ type and its direction.
 namespace yva::remoting {
 
+// A record travels as the first 24 bytes: its address, its type id and its owner. The calling side describes them in
+// place, the serving side through the reference, which leads back to the slot.
+//
 // A proxy method fills only what says which argument it is; the call itself does the rest.
 struct ArgumentSlot {
     void* value;         // the address of a value or record; an object; the place for an object

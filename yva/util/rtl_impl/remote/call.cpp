@@ -156,7 +156,7 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
     const ByteRange data{rest.data(), rest.data() + rest.size()};
     ISerializer::Target target{arguments, list, nullptr};
     auto consumed = static_cast<std::uint32_t>(rest.size());
-    const result_t code = supplies.serializer->Deserialize(&data, &target, &consumed, 0x10000);
+    const result_t code = supplies.serializer->Deserialize(&data, &target, &consumed, ISerializer::ReadArguments);
     ReleaseObject(target.owner);
     if (Succeeded(code)) reader.Skip(std::min<std::size_t>(consumed, rest.size()));
     return code;
@@ -172,11 +172,24 @@ ArgumentsAbstraction6::ArgumentsAbstraction6(const Signature& signature, Argumen
 ArgumentsAbstraction6::~ArgumentsAbstraction6() {
     if (signature_.plain) return;
     for (std::size_t i = 1; i <= signature_.count; ++i) {
-        const ArgumentForm form = signature_.arguments[i - 1].form;
-        if (form == ArgumentForm::Record || form == ArgumentForm::NullableRecord) ReleaseObject(arguments_[i].owner);
-        if (form != ArgumentForm::RequestedRecord || !arguments_[i].value) continue;
-        auto& record = *static_cast<any_struct_t*>(arguments_[i].value);
-        if (!IsOfType(record, signature_.arguments[i - 1].id)) record.Reset();
+        const RemoteArgument3& argument = signature_.arguments[i - 1];
+        const ArgumentSlot& slot = arguments_[i];
+        switch (argument.form) {
+            case ArgumentForm::Record:
+            case ArgumentForm::NullableRecord:
+                ReleaseObject(slot.owner);
+                break;
+            case ArgumentForm::RequestedRecord:
+                if (auto* record = static_cast<any_struct_t*>(slot.value); record && !IsOfType(*record, argument.id)) {
+                    record->Reset();
+                }
+                break;
+            case ArgumentForm::Value:
+            case ArgumentForm::InObject:
+            case ArgumentForm::OutObject:
+            case ArgumentForm::Text:
+                break;
+        }
     }
 }
 
@@ -185,17 +198,25 @@ result_t ArgumentsAbstraction6::Marshal(ArgumentMarshalContext& context) {
     for (std::size_t i = 1; i <= signature_.count; ++i) {
         const RemoteArgument3& argument = signature_.arguments[i - 1];
         ArgumentSlot& slot = arguments_[i];
-        if (argument.form == ArgumentForm::Value || argument.form == ArgumentForm::Record) continue;
-        if (!slot.value) {
-            // Only the null flags can tell the other side of a missing record.
-            if (argument.form == ArgumentForm::NullableRecord && !context.supplies.NullsSupported()) {
-                return result::NotSupported;
+        if (!slot.value) context.MarkNull(i);
+        switch (argument.form) {
+            case ArgumentForm::InObject: {
+                const result_t code = MarshalObject(context, argument.id, slot.value, slot.handle);
+                if (Failed(code)) return code;
+                break;
             }
-            if (argument.form == ArgumentForm::RequestedRecord) return result::InvalidArgument;  // no place for it
-            context.MarkNull(i);
-        } else if (argument.form == ArgumentForm::InObject) {
-            const result_t code = MarshalObject(context, argument.id, slot.value, slot.handle);
-            if (Failed(code)) return code;
+            case ArgumentForm::NullableRecord:
+                // Only the null flags can tell the other side of a missing record.
+                if (!slot.value && !context.supplies.NullsSupported()) return result::NotSupported;
+                break;
+            case ArgumentForm::RequestedRecord:
+                if (!slot.value) return result::InvalidArgument;  // there is no place for it
+                break;
+            case ArgumentForm::Value:
+            case ArgumentForm::Record:
+            case ArgumentForm::OutObject:
+            case ArgumentForm::Text:
+                break;
         }
     }
     return result::Ok;
@@ -278,7 +299,9 @@ void CallAbstraction6::Destroy(std::size_t count) {
             case ArgumentForm::NullableRecord:
                 ReleaseObject(slot.owner);
                 break;
-            default:
+            case ArgumentForm::Value:
+            case ArgumentForm::Text:
+            case ArgumentForm::RequestedRecord:
                 break;
         }
         if (argument.storage->size == 0) continue;

@@ -34,6 +34,7 @@ struct ByteRange {
 // Turns the values that a descriptor describes into bytes and back.
 struct ISerializer : IObject {
     static constexpr std::uint32_t iid = 0x239fc1db;
+    static constexpr std::uint32_t ReadArguments = 0x10000;  // what Deserialize is told when it reads arguments
     struct Target {
         void* object;
         const TypeDescriptor* type;

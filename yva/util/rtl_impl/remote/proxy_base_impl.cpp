@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "yva/util/rtl_impl/remote/priority.h"
+#include "yva/util/rtl_impl/remote/stub_base_impl.h"
 #include "yva/util/rtl_impl/remote/trace.h"
 
 namespace yva::remoting {
@@ -146,8 +147,8 @@ result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& 
 
 result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const noexcept try {
     // What belongs to one side of a connection is never asked of the other.
-    static constexpr std::uint32_t local[] = {0x1ebc8213,   0x2f49a170, 0x3d9008f7,
-                                              ITracer::iid, 0x7b28a942, IAllocator::iid};
+    static constexpr std::uint32_t local[] = {IAllocator::iid,   ITracer::iid, IObjectStub2::iid,
+                                              IObjectStub3::iid, 0x1ebc8213,   0x3d9008f7};
     if (!out) return result::InvalidArgument;
     *out = nullptr;
     if (std::ranges::find(local, iid) != std::end(local)) return result::NotSupported;
