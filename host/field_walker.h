@@ -22,13 +22,10 @@ constexpr std::uint32_t PlainSize(std::uint32_t kind) {
         case yva::kind::U16:
             return 2;
         case yva::kind::U32:
-        case yva::kind::Plain4:
             return 4;
         case yva::kind::U64:
         case yva::kind::DateTime:
             return 8;
-        case yva::kind::Plain16:
-            return 16;
         default:
             return 0;
     }

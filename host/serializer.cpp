@@ -1,6 +1,7 @@
 #include "host/serializer.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -241,7 +242,7 @@ private:
             }
             default:
                 if (!yva::VariantValue::IsPlain(code)) Refuse(yva::result::NotSupported);
-                return {code, Number<yva::plain16_t>()};
+                return {code, Number<std::array<std::uint64_t, 2>>()};
         }
     }
 

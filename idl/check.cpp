@@ -98,7 +98,10 @@ private:
         if (isOwned && (argument.direction != "Out" || type.suffix != '*')) Refuse(type, "can only be out owned<T>*");
         if (type.suffix == '*' && !symbol.record && !isOwned) Refuse(type, "cannot be passed by pointer");
         if (type.suffix == '&' && (symbol.kind != Symbol::Scalar || !in)) Refuse(type, "needs no &");
-        if (type.name == "kept_optional" || !type.length.empty()) Refuse(type, "cannot be an argument");
+        const bool holdsArray = !type.arguments.empty() && !type.arguments[0].length.empty();
+        if (type.name == "any" || type.name == "kept_optional" || !type.length.empty() || holdsArray) {
+            Refuse(type, "cannot be an argument");
+        }
         if (symbol.kind != Symbol::Text && symbol.kind != Symbol::Interface) CheckValue(type);
     }
 

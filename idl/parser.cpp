@@ -155,7 +155,7 @@ private:
                 record.handmade = true;
             } else if (AcceptWord("record")) {
                 return ParseRecord(std::move(record), unlisted);
-            } else if (AcceptWord("interface")) {
+            } else if (!record.undescribed && !record.immovable && !record.handmade && AcceptWord("interface")) {
                 return ParseInterface(unlisted);
             } else {
                 Fail("a definition");

@@ -42,7 +42,10 @@ Program::Program(std::string root, const std::string& name) : root_(std::move(ro
 
 const File& Program::Load(const Type& component) {
     const std::string path = root_ + "/" + component.name + "/" + component.name + ".idl";
-    if (const auto known = files_.find(path); known != files_.end()) return known->second;
+    if (const auto known = files_.find(path); known != files_.end()) {
+        if (open_.contains(&known->second)) throw Error(component.at, "'" + component.name + "' imports this file");
+        return known->second;
+    }
     std::ifstream stream(path);
     if (!stream)
         throw Error(component.at, "there is no component '" + component.name + "': " + path + " cannot be read");
@@ -63,7 +66,9 @@ const File& Program::Load(const Type& component) {
     for (const Interface& interface : file.interfaces) {
         Define(file, interface.name, interface.at, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
     }
+    open_.insert(&file);
     for (const Type& import : file.imports) Load(import);
+    open_.erase(&file);
     return file;
 }
 

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "idl/model.h"
@@ -35,6 +36,7 @@ private:
 
     std::string root_;
     std::map<std::string, File> files_;
+    std::set<const File*> open_;             // whose imports are being read
     std::map<std::string, Symbol> symbols_;  // by their full C++ name
     const File* main_ = nullptr;
 };

@@ -96,8 +96,6 @@ private:
     std::string Name(const File& file, const Type& type) const {
         const Symbol& symbol = program_.Resolve(file, type);
         std::string name = symbol.cppName;
-        const std::string own = file_.cppSpace + "::";
-        if (symbol.file == &file_ && name.starts_with(own)) name.erase(0, own.size());
         if (!type.arguments.empty()) name += "<" + Name(file, type.arguments[0]) + ">";
         return type.length.empty() ? name : "std::array<" + name + ", " + type.length + ">";
     }

@@ -67,11 +67,7 @@ inline constexpr ValueKind kindOf<datetime_t> = {kind::DateTime};
 template <std::derived_from<VariantValue> T>
 inline constexpr ValueKind kindOf<T> = {kind::Variant};
 template <>
-inline constexpr ValueKind kindOf<plain16_t> = {kind::Plain16};
-template <>
 inline constexpr ValueKind kindOf<string16_t> = {kind::String16};
-template <>
-inline constexpr ValueKind kindOf<plain4_t> = {kind::Plain4};
 
 // Helpers and references, one per type, shared by all tables.
 template <class T>
