@@ -98,8 +98,7 @@ public:
     }
 
     Record* operator->() const { return static_cast<Record*>(object()); }
-
-private:
+    // Names the type of a record whose host has left it out.
     void Describe() {
         if (object() && !descriptor()) SetDescriptor(Record::typeDescriptor);
     }

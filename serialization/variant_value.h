@@ -89,6 +89,7 @@ private:
             WithType(code_,
                      [&]<class T>(std::type_identity<T>) { As<T>() = Payload<T>(std::forward<Source>(source)); });
         } else {
+            const VariantValue old(std::move(*this));  // the source may be a part of it
             Destroy();
             Construct(std::forward<Source>(source));
         }

@@ -404,6 +404,23 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
     }
 }
 
+TEST_F(FailuresTest, OfAHostThatLeavesADescriptorOutLoseNothing) {
+    using authentication::AuthenticationInfo;
+    Authentication target;
+    {
+        host::Connection connection(host_);
+        const auto proxy = connection.Connect<authentication::IAuthenticationRequest>(&target);
+        yva::owned_struct_t<AuthenticationInfo> info;
+        info = yva::any_struct_t::Create(AuthenticationInfo::typeDescriptor, nullptr, &host_.allocator);
+        reinterpret_cast<void**>(&info)[1] = nullptr;
+        std::uint32_t number = 0;
+        std::uint64_t time = 0;
+        EXPECT_EQ(proxy->Method1(1, true, u"", &info, number, time), Ok);
+        EXPECT_NE(info.object(), nullptr);
+    }
+    EXPECT_EQ(target.asked, std::vector{AuthenticationInfo::serid});
+}
+
 TEST_F(FailuresTest, OfARecordThatCannotBeNullHere) {
     struct : host::Service<application_control::IApplicationControlSettings> {
         result_t SetSettings(const application_control::Settings* settings) override { return calls += !settings, Ok; }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "components/unwanted_products/unwanted_products.h"
 #include "tests/support/calls.h"
 
 // Drives every method of every interface: a call goes through a proxy, over a connection and through a stub to its
@@ -109,6 +110,21 @@ TEST(MethodsTest, AreNotCalledWithoutARecordThatTheyTakeByReference) {
         EXPECT_EQ(relay.recorder.calls, 0);
     }
     EXPECT_GT(tried, 0);
+}
+
+TEST(MethodsTest, GiveNoObjectWhenTheyFail) {
+    using Registry = antimalware::unwanted_products::IIgnoredProductRegistry;
+    host::Host host(test::module);
+    Relay relay(host, Registry::remoting, {});
+    relay.recorder.reply = std::string(
+        "\x4c\0\0\x80"
+        "\x9\0\0\0\0\0\0\0"
+        "\0\0\0\0",
+        16);  // a failure, and an object all the same
+    antimalware::unwanted_products::IIgnoredProductCollection* collection = nullptr;
+    EXPECT_EQ(static_cast<Registry*>(relay.proxy.get())->GetCollection(&collection), yva::result::NotFound);
+    EXPECT_EQ(collection, nullptr);
+    EXPECT_EQ(relay.object.references(), 0u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Methods, ConnectionsTest,

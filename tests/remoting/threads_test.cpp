@@ -68,7 +68,7 @@ TEST(ThreadsTest, MayDoAnythingAtTheSameTime) {
         for (std::thread& thread : threads) thread.join();
         EXPECT_GT(subscriptions, 100);
         connection.server.Disconnect();
-        publisher.subscribed.clear();
+        EXPECT_TRUE(publisher.subscribed.empty());
         connection.client.Disconnect();
         EXPECT_EQ(connection.client.proxies() + connection.server.proxies(), 0u);
     }

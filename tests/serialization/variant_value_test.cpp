@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "components/browser_protection/browser_protection.h"
 #include "components/performance_tools/performance_tools.h"
 #include "host/services.h"
 
@@ -56,6 +57,17 @@ TEST_F(VariantValueTest, AnyValueTakesThePlaceOfAnyOther) {
             }
         }
     }
+}
+
+TEST_F(VariantValueTest, MayTakeTheValueOfAPartOfItself) {
+    using browser_protection::PropertyCondition;
+    const char16_t* text = u"longer than the string itself";
+    VariantValue value(VariantValue::Struct,
+                       yva::any_struct_t::Create(PropertyCondition::typeDescriptor, nullptr, &allocator_));
+    VariantValue& part = static_cast<PropertyCondition*>(value.As<yva::any_struct_t>().object())->value;
+    part = VariantValue(VariantValue::String16, yva::string16_t(text, abi_v1_allocator(&allocator_)));
+    value = part;
+    EXPECT_EQ(value.As<yva::string16_t>(), text);
 }
 
 TEST_F(VariantValueTest, IsEmptyWhenANewValueCannotBeCopied) {

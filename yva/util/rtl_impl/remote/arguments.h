@@ -226,6 +226,7 @@ struct Transfer<owned_struct_t<T>*> {
     static constexpr const Storage* storage = &storageOf<owned_struct_t<T>>;
 
     static void Bind(ArgumentSlot& slot, owned_struct_t<T>* record) {
+        if (record) record->Describe();
         slot.value = static_cast<any_struct_t*>(record);
         slot.word = record ? record->serid() : 0;
     }

@@ -230,7 +230,8 @@ result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
         if (argument.form != ArgumentForm::RequestedRecord) continue;
         if (!IsOfType(*static_cast<any_struct_t*>(arguments_[i].value), argument.id)) return result::InvalidResult;
     }
-    // The caller's places are written when every object is there: a failed call leaves nothing to release.
+    // The caller's places are written when the method has succeeded and every object is there: a failed call leaves
+    // nothing to release.
     result_t code = result::Ok;
     const auto forEachObject = [&](auto work) {
         for (std::size_t i = 1; i <= signature_.count; ++i) {
@@ -242,8 +243,9 @@ result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
         slot.reference = nullptr;
         if (Succeeded(code)) code = UnmarshalObject(context, slot.handle, iid, &slot.reference);
     });
+    const bool succeeded = Succeeded(code) && Succeeded(*static_cast<result_t*>(arguments_[0].value));
     forEachObject([&](ArgumentSlot& slot, std::uint32_t) {
-        if (Succeeded(code) && slot.value) {
+        if (succeeded && slot.value) {
             std::memcpy(slot.value, &slot.reference, sizeof(void*));
         } else {
             ReleaseObject(slot.reference);

@@ -193,7 +193,8 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
         return facet.code;
     }
     const std::uint64_t handle = facet.handle;
-    if (const result_t code = marshaller_->CreateProxy(handle, iid, out); Failed(code)) {
+    if (const result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, out);
+        Failed(code)) {
         trace(failure("Cannot create a proxy for a queried interface", code), ", facet handle = ", handle);
         return result::ReplyFailed;
     }

@@ -235,6 +235,7 @@ result_t EventSubscriberStubController::Subscribe(const MethodRow& method, Argum
     const auto own = added.begin();
     {
         const std::lock_guard lock(mutex_);
+        if (released_) own->state = State::Ended;
         held_.splice(held_.end(), added);
     }
     const auto remove = [&] {
@@ -256,24 +257,29 @@ result_t EventSubscriberStubController::Subscribe(const MethodRow& method, Argum
         }
     }
     remove();
-    // The host let everything go while the target was subscribing.
-    if (Succeeded(code) && own->state == State::Released) UnsubscribeAtTarget(own->subscriber.get());
+    // It was ended while the target was subscribing, perhaps before the target knew of it.
+    if (Succeeded(code)) UnsubscribeAtTarget(own->subscriber.get());
     return code;
 }
 
 result_t EventSubscriberStubController::Unsubscribe(const MethodRow& method, ArgumentSlot* arguments) {
-    const result_t code = method.call(target(), arguments);
     std::list<Subscription> gone;
-    const std::lock_guard lock(mutex_);
-    const auto find = [&](auto... states) {
+    const auto find = [&](State state) {
         return std::ranges::find_if(held_, [&](const Subscription& entry) {
-            return entry.subscriber.get() == arguments[0].value && ((entry.state == states) || ...);
+            return entry.subscriber.get() == arguments[0].value && entry.state == state;
         });
     };
-    if (const auto accepted = find(State::Accepted); accepted != held_.end()) {
-        gone.splice(gone.end(), held_, accepted);
-    } else if (const auto pending = find(State::Pending, State::Released); Succeeded(code) && pending != held_.end()) {
-        pending->state = State::Unsubscribed;
+    // What this call ends is chosen before the target answers: another subscription may be made meanwhile.
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto accepted = find(State::Accepted); accepted != held_.end()) {
+            gone.splice(gone.end(), held_, accepted);
+        }
+    }
+    const result_t code = method.call(target(), arguments);
+    if (Succeeded(code) && gone.empty()) {
+        const std::lock_guard lock(mutex_);
+        if (const auto pending = find(State::Pending); pending != held_.end()) pending->state = State::Ended;
     }
     return code;
 }
@@ -290,12 +296,13 @@ result_t EventSubscriberStubController::ReleaseHeldObjects() {
     std::list<Subscription> taken;
     {
         const std::lock_guard lock(mutex_);
+        released_ = true;
         for (auto entry = held_.begin(); entry != held_.end();) {
             const auto next = std::next(entry);
             if (entry->state == State::Accepted) {
                 taken.splice(taken.end(), held_, entry);
             } else if (entry->state == State::Pending) {
-                entry->state = State::Released;
+                entry->state = State::Ended;
             }
             entry = next;
         }

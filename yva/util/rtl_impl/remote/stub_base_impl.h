@@ -76,7 +76,7 @@ protected:
 
 private:
     // Until the target has answered, a subscription belongs to the call that makes it: others only leave word in it.
-    enum class State { Pending, Accepted, Unsubscribed, Released };
+    enum class State { Pending, Accepted, Ended };
     struct Subscription {
         intrusive_ptr<IObject> subscriber;
         State state = State::Pending;
@@ -88,6 +88,7 @@ private:
 
     std::mutex mutex_;
     std::list<Subscription> held_;
+    bool released_ = false;  // the client is gone: what it still subscribes is undone at once
 };
 
 template <class Stub>
