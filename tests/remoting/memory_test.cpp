@@ -89,6 +89,18 @@ TEST(MemoryTest, EveryObjectOfTheModuleIsBuiltOrNot) {
             EXPECT_EQ(host.allocator.blocks(), blocks);
         }
     }
+    const CreationRecord record = host.services(true);
+    const CreationContext context{&record, CreationContext::Kind};
+    for (const ProxyStubTableRow* interface : AllInterfaces(host)) {
+        const std::uint32_t iid = interface->iid;
+        IProxyStubFactory* factory = host.FindFactory(iid);
+        yva::intrusive_ptr<yva::IObject> proxy, stub;
+        const auto makeProxy = [&] { return factory->CreateProxy(iid, &context, 1, proxy.Receive()); };
+        const auto makeStub = [&] { return factory->CreateStub(iid, &context, proxy.get(), stub.Receive()); };
+        EXPECT_EQ(UntilItSucceeds(makeProxy), 1);
+        EXPECT_EQ(UntilItSucceeds(makeStub), 1);
+    }
+    EXPECT_EQ(host.allocator.blocks(), blocks);
 }
 
 TEST(MemoryTest, ASubscriptionIsMadeOrNot) {
