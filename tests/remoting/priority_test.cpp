@@ -5,13 +5,15 @@
 #include <thread>
 
 #include "platform/platform.h"
+#include "tests/support/calls.h"
 
 namespace {
 
 using platform::GetPriority;
 using platform::Priority;
-using yva::remoting::CallPriority;
-using yva::remoting::ScopedCallPriority;
+using namespace yva::remoting;
+using yva::result_t;
+using yva::result::Ok;
 
 // On a thread of its own: a test that fails leaves nobody lowered.
 void OnNewThread(void (*work)()) {
@@ -44,6 +46,56 @@ TEST(PriorityTest, TheServingThreadIsLoweredForTheCallAlone) {
         EXPECT_EQ(GetPriority(Priority::Scheduling), 0);
         EXPECT_EQ(GetPriority(Priority::Io), 2);
         const ScopedCallPriority none(lowered, 0);
+        EXPECT_EQ(GetPriority(Priority::Io), 2);
+    });
+}
+
+// An interface whose calls run with the priority of their caller.
+struct Task : yva::IObject {
+    static constexpr std::uint32_t iid = 0x51c3e90a;
+    static const ProxyStubTableRow remoting;
+    virtual result_t Run(std::uint32_t number) = 0;
+};
+struct TaskProxy final : ProxyObject3<Task> {
+    result_t Run(std::uint32_t number) override { return Call(0, number); }
+};
+constexpr std::array methods = {Method<&Task::Run, In>(Controller::None, CallPriority::AllParts)};
+constinit const ProxyStubTableRow Task::remoting = MakeProxyStubRow<Task, TaskProxy>(methods);
+
+TEST(PriorityTest, TravelsWithTheCallsThatWantIt) {
+    OnNewThread([] {
+        using namespace std::literals;
+        host::Host host(test::module);
+        test::AnyObject object;
+        test::RecordingConnection recorder(object);
+        recorder.reply = std::string(8, '\0');
+        CreationRecord record = host.services(true);
+        record.connection = &recorder;
+        record.marshaller = &recorder;
+        const ProxyStubTableRow& row = Task::remoting;
+        yva::intrusive_ptr<Task> proxy;
+        *proxy.Receive() = row.createProxy(host.allocator.Allocate(row.proxySize), record, 1);
+        EXPECT_EQ(proxy->Run(5), Ok);
+        EXPECT_EQ(recorder.methodId, 0);
+        platform::SetPriority(Priority::Io, 0);
+        EXPECT_EQ(proxy->Run(5), Ok);
+        platform::SetPriority(Priority::Io, 2);
+        EXPECT_EQ(recorder.methodId, 0x8000);
+        EXPECT_EQ(recorder.request, "\5\0\0\0\0\0\0\0\x40\x3e\x40\0"s);
+
+        struct : host::Service<Task> {
+            result_t Run(std::uint32_t) override { return priority = GetPriority(Priority::Io), Ok; }
+            std::int32_t priority = -1;
+        } target;
+        yva::intrusive_ptr<IObjectStub2> stub;
+        *stub.Receive() = row.createStub(host.allocator.Allocate(row.stubSize), row, record, &target);
+        host::Connection connection(host);
+        yva::vector_t<std::uint8_t> reply;
+        EXPECT_EQ(stub->Invoke(recorder.methodId, reinterpret_cast<const std::uint8_t*>(recorder.request.data()),
+                               static_cast<std::uint32_t>(recorder.request.size()), &reply,
+                               static_cast<IConnection*>(&connection.server)),
+                  Ok);
+        EXPECT_EQ(target.priority, 0);
         EXPECT_EQ(GetPriority(Priority::Io), 2);
     });
 }

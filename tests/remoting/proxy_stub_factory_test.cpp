@@ -80,6 +80,14 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
         ExpectBoth([&](void** place) { return factory->CreateProxy(iid, &connection_.client, 1, place); },
                    [&](auto* target, void** place) { return factory->CreateStub(iid, target, place); });
         EXPECT_EQ(factory->CreateProxy(0x99, &connection_.client, 1, &out), single ? InterfaceNotSupported : NotFound);
+        // Like the component's, but its key is the row for a factory of all rows.
+        yva::intrusive_ptr<IProxyStubFactory> other;
+        ASSERT_EQ(factory->QueryInterface(IProxyStubFactory::iid, other.Receive()), Ok);
+        const std::uint32_t key = single ? iid : 1;
+        ExpectBoth([&](void** place) { return other->CreateProxy(key, &context_, 1, place); },
+                   [&](auto* target, void** place) { return other->CreateStub(key, &context_, target, place); });
+        EXPECT_EQ(other->CreateStub(0x99, &context_, component_.get(), &out),
+                  single ? InterfaceNotSupported : NotFound);
         EXPECT_EQ(factory->CreateProxy(iid, nullptr, 1, &out), InvalidArgument);
         EXPECT_EQ(factory->CreateStub(iid, nullptr, &out), InvalidArgument);
         yva::intrusive_ptr<IProxyStubFactoryExplorer> explorer;

@@ -43,6 +43,14 @@ protected:
         allocator.Free(data);
         return bytes;
     }
+    void Read(const std::string& bytes, const Held& record, const yva::TypeDescriptor& type) {
+        const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
+        const yva::remoting::ByteRange range{data, data + bytes.size()};
+        yva::remoting::ISerializer::Target target{record.get(), &type, nullptr};
+        auto size = static_cast<std::uint32_t>(bytes.size());
+        EXPECT_EQ(host_.services(true).serializer->Deserialize(&range, &target, &size, 0), 0);
+        EXPECT_EQ(size, bytes.size());
+    }
 
     host::Host host_{test::module};
 };
@@ -60,6 +68,10 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
             test::Sampler(*host_.services(true).provider, allocator, any)
                 .Record(static_cast<std::uint8_t*>(original.get()), type);
             const std::string filled = BytesOf(original, *type);
+
+            Held read(*type, allocator);
+            Read(filled, read, *type);
+            EXPECT_EQ(BytesOf(read, *type), filled);
 
             const Held copy(*type, allocator, original.get());
             EXPECT_EQ(BytesOf(copy, *type), filled);
