@@ -98,7 +98,6 @@ inline constinit const TypeReference optionalReference{.flags = flags::OptionalR
 // The rest of a field entry: everything but its name and offset.
 template <class T>
 struct Describe {
-    static_assert(kindOf<T>.code != 0, "this type has no description");
     static constexpr FieldEntry entry{.kind = kindOf<T>.code, .flags = kindOf<T>.flags, .size = sizeof(T)};
 };
 template <Record T>

@@ -4,7 +4,7 @@
 #include "tests/support/calls.h"
 
 // Drives every method of every interface: a call goes through a proxy, over a connection and through a stub to its
-// recorder. The target is a second proxy, whose connection ends here: it shows which method was reached with which
+// target. The target is a second proxy, whose connection ends here: it shows which method was reached with which
 // arguments, and answers for it. So the tables that describe the methods are all that these tests need to know.
 namespace {
 

@@ -9,10 +9,6 @@ ProxyStubTable FindRow(ProxyStubTable rows, std::uint32_t iid) {
     return rows.subspan(found - rows.begin(), found == rows.end() ? 0 : 1);
 }
 
-ProxyStubTable RowAt(ProxyStubTable rows, std::uint32_t index) {
-    return index < rows.size() ? rows.subspan(index, 1) : ProxyStubTable();
-}
-
 bool IsValid(const CreationContext* context) {
     return context && context->record && context->kind == CreationContext::Kind;
 }
@@ -158,17 +154,17 @@ result_t PSFactoryImplTemplate::CreateStub(std::uint32_t iid, IObject* target, v
 result_t ProxyStubFastFactory::CreateProxy(std::uint32_t index, const CreationContext* context, std::uint64_t handle,
                                            void** out) {
     if (!out) return result::InvalidArgument;
-    const ProxyStubTable row = RowAt(rows_, index);
-    if (row.empty()) return result::NotFound;
-    return IsValid(context) ? CreateProxyFrom(row, *context->record, handle, out) : result::InvalidVersion;
+    if (index >= rows_.size()) return result::NotFound;
+    if (!IsValid(context)) return result::InvalidVersion;
+    return CreateProxyFrom(rows_.subspan(index, 1), *context->record, handle, out);
 }
 
 result_t ProxyStubFastFactory::CreateStub(std::uint32_t index, const CreationContext* context, IObject* target,
                                           void** out) {
     if (!target || !out) return result::InvalidArgument;
-    const ProxyStubTable row = RowAt(rows_, index);
-    if (row.empty()) return result::NotFound;
-    return IsValid(context) ? CreateStubFrom(row, *context->record, target, out) : result::InvalidVersion;
+    if (index >= rows_.size()) return result::NotFound;
+    if (!IsValid(context)) return result::InvalidVersion;
+    return CreateStubFrom(rows_.subspan(index, 1), *context->record, target, out);
 }
 
 result_t ProxyStubFastFactory::GetEntries(vector_t<FactoryEntry>* entries) {
