@@ -1,6 +1,5 @@
-// Loads the module as any host does, and shows what it offers:
-//   metainfo_host MODULE          the components with their class ids, and a call over a connection
-//   metainfo_host MODULE TYPE     one type with its fields, by name or by type id
+// Loads the module as any host does, and shows what it offers: the components with their class ids, and a call over a
+// connection.
 #include <dlfcn.h>
 
 #include <cstdio>
@@ -11,7 +10,6 @@
 
 #include "components/performance_tools/performance_tools.h"
 #include "host/connection.h"
-#include "host/field_walker.h"
 
 namespace {
 
@@ -41,27 +39,6 @@ void ListComponents(const host::Host& host) {
         }
     }
     std::printf("%zu components, %zu types, %zu interfaces\n", host.components().size(), types, interfaces);
-}
-
-bool ShowType(const host::Host& host, const std::string& wanted) {
-    const std::uint32_t serid = static_cast<std::uint32_t>(std::strtoul(wanted.c_str(), nullptr, 16));
-    bool found = false;
-    for (const host::Component& component : host.components()) {
-        for (const auto& registry : component.registries) {
-            for (const yva::TypeDescriptor* type : registry.types) {
-                if (wanted != type->name && serid != type->id) continue;
-                found = true;
-                std::printf("%s, %s: type id %08x, %u bytes\n", type->name, component.name.c_str(),
-                            static_cast<unsigned>(type->id), static_cast<unsigned>(type->size));
-                std::printf("    %6s %6s %8s %8s  field\n", "offset", "size", "kind", "flags");
-                for (auto* field = type->fields; field->flags != yva::flags::End; ++field) {
-                    std::printf("    %6u %6u %8x %8x  %s\n", field->offset, field->size, field->kind, field->flags,
-                                field->name ? field->name : "(base)");
-                }
-            }
-        }
-    }
-    return found;
 }
 
 // An object to call: it resolves every link to the same program.
@@ -107,16 +84,12 @@ void MakeCalls(host::Host& host) {
 }  // namespace
 
 int main(int count, char** words) try {
-    if (count < 2 || count > 3) throw std::runtime_error("usage: metainfo_host MODULE [TYPE]");
+    if (count != 2) throw std::runtime_error("usage: metainfo_host MODULE");
     const host::Module module = Load(words[1]);
     {
         host::Host host(module);
-        if (count == 3) {
-            if (!ShowType(host, words[2])) throw std::runtime_error(std::string("no type ") + words[2]);
-        } else {
-            ListComponents(host);
-            MakeCalls(host);
-        }
+        ListComponents(host);
+        MakeCalls(host);
     }
     if (module.canUnload() != yva::result::Ok) throw std::runtime_error("the module is still in use");
     return 0;

@@ -1,66 +1,197 @@
 #include "idl/check.h"
 
+#include <algorithm>
 #include <set>
+
+#include "idl/layout.h"
+#include "idl/order.h"
+#include "idl/values.h"
 
 namespace idl {
 namespace {
 
+const std::set<std::string> cppWords = {
+    "alignas",     "alignof",  "and",        "and_eq",    "asm",       "auto",         "bitand",
+    "bitor",       "bool",     "break",      "case",      "catch",     "char",         "char16_t",
+    "char32_t",    "char8_t",  "class",      "co_await",  "co_return", "co_yield",     "compl",
+    "concept",     "const",    "const_cast", "consteval", "constexpr", "constinit",    "continue",
+    "decltype",    "default",  "delete",     "do",        "double",    "dynamic_cast", "else",
+    "enum",        "explicit", "export",     "extern",    "false",     "float",        "for",
+    "friend",      "goto",     "if",         "inline",    "int",       "long",         "mutable",
+    "namespace",   "new",      "noexcept",   "not",       "not_eq",    "nullptr",      "operator",
+    "or",          "or_eq",    "private",    "protected", "public",    "register",     "reinterpret_cast",
+    "requires",    "return",   "short",      "signed",    "sizeof",    "static",       "static_assert",
+    "static_cast", "struct",   "switch",     "template",  "this",      "thread_local", "throw",
+    "true",        "try",      "typedef",    "typeid",    "typename",  "union",        "unsigned",
+    "using",       "virtual",  "void",       "volatile",  "wchar_t",   "while",        "xor",
+    "xor_eq"};
+
 class Checker {
 public:
-    Checker(const Program& program, Ids& ids) : program_(program), file_(program.main()), ids_(ids) {}
+    Checker(const Program& program, Faults& faults) : program_(program), faults_(faults) {}
 
     void Run() {
-        for (const Record& record : file_.records) CheckRecord(record);
-        for (const Interface& interface : file_.interfaces) CheckInterface(interface);
-        CheckTables(file_.registries, "record with a descriptor",
-                    [](const Symbol& row) { return row.record && !row.record->undescribed; });
-        CheckTables(file_.factories, "interface with methods",
-                    [](const Symbol& row) { return row.interface && !row.interface->declaredOnly; });
+        std::set<std::string> spaces;
+        ForEachDefinition([&](const Definition& definition) {
+            for (std::string space = definition.space; !space.empty();) {
+                spaces.insert(space);
+                space.erase(std::min(space.size(), space.rfind("::") == std::string::npos ? 0 : space.rfind("::")));
+            }
+        });
+        ForEachDefinition([&](const Definition& definition) {
+            Collect([&] {
+                CheckName(definition.at, definition.name);
+                if (spaces.contains(definition.cppName())) {
+                    throw Error(definition.at, "'" + definition.cppName() + "' is a namespace, too");
+                }
+            });
+        });
+        for (const auto& file : program_.files()) {
+            for (const Table& table : file->registries) CheckTable(table, true);
+            for (const Table& table : file->factories) CheckTable(table, false);
+        }
+        for (const auto& file : program_.files()) {
+            for (const Record& record : file->records) CheckRecord(record);
+            for (const Interface& interface : file->interfaces) CheckInterface(interface);
+        }
+        CheckCircles(program_, faults_);
     }
 
 private:
-    const Symbol& Resolve(const Type& type) const { return program_.Resolve(file_, type); }
+    template <class Work>
+    void Collect(Work work) {
+        faults_.Collect(work);
+    }
+    template <class Visit>
+    void ForEachDefinition(Visit visit) const {
+        for (const auto& file : program_.files()) {
+            std::ranges::for_each(file->enumerations, visit);
+            std::ranges::for_each(file->handmadeTypes, visit);
+            std::ranges::for_each(file->records, visit);
+            std::ranges::for_each(file->interfaces, visit);
+        }
+    }
 
-    void Claim(const std::string& id, const Position& at) {
-        const auto [taken, isNew] = ids_.emplace(std::stoul(id, nullptr, 0), at);
+    static void CheckName(const Position& at, const std::string& name) {
+        if (cppWords.contains(name)) throw Error(at, "'" + name + "' is a word of C++ and cannot be a name");
+    }
+
+    // Hosts know everything by its id alone.
+    void Claim(std::uint32_t id, const Position& at) {
+        if (id == 0) return;
+        const auto [taken, isNew] = ids_.emplace(id, at);
         if (isNew) return;
         throw Error(at, "this id is taken by " + taken->second.file + ":" + std::to_string(taken->second.line));
     }
 
+    void CheckTable(const Table& table, bool ofRecords) {
+        const std::string what = ofRecords ? "record with a descriptor" : "interface with methods";
+        Collect([&] {
+            Claim(table.classId, table.at);
+            if (table.rows.empty()) throw Error(table.at, "there is no " + what + " for this table");
+        });
+        for (const Table::Row& row : table.rows) {
+            const Symbol* symbol = row.type.symbol;
+            if (!symbol) continue;
+            const bool fits = ofRecords ? symbol->record && !symbol->record->idOnly && !symbol->record->undescribed
+                                        : symbol->interface && !symbol->interface->idOnly;
+            if (!fits) {
+                faults_.Add(row.type.at, "'" + row.type.name + "' is no " + what);
+            } else if (symbol->record) {
+                listed_.insert(symbol->record);
+            } else {
+                listed_.insert(symbol->interface);
+            }
+        }
+    }
+
+    // Only a host would notice that a row was forgotten.
+    void CheckListed(const Definition& definition, bool belongs) {
+        if (definition.unlisted && listed_.contains(&definition)) {
+            throw Error(definition.at, "'" + definition.name + "' is called unlisted, but stands in a table");
+        }
+        if (belongs && !definition.unlisted && !listed_.contains(&definition)) {
+            throw Error(definition.at, "'" + definition.name + "' stands in no table: list it, or call it unlisted");
+        }
+    }
+
     void CheckRecord(const Record& record) {
-        Claim(record.id, record.at);
+        Collect([&] {
+            if (!record.twin) Claim(record.id, record.at);
+            if (record.twin && !ids_.contains(record.id)) throw Error(record.at, "no record before it has this id");
+            if (record.id <= 0xff && !record.faulty) throw Error(record.at, "a type id is above 0xff");
+        });
+        Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed && !record.faulty); });
+        if (record.base && record.base->symbol && !record.base->symbol->record) {
+            faults_.Add(record.base->at, "'" + record.base->name + "' is no record");
+        }
         std::set<std::string> names = {"serid", "immovable", "typeDescriptor"};  // what the struct says of itself
         for (const Field& field : record.fields) {
-            if (!field.name.empty() && !names.insert(field.name).second) {
-                throw Error(field.type.at, "'" + record.name + "' has a member '" + field.name + "' already");
-            }
-            CheckValue(field.type);
+            Collect([&] {
+                CheckName(field.type.at, field.name);
+                if (!field.name.empty() && !names.insert(field.name).second) {
+                    throw Error(field.type.at, "'" + record.name + "' has a member '" + field.name + "' already");
+                }
+                CheckValue(field.type);
+                if (field.helperless && field.type.length == 0) Refuse(field.type, "is no array: it has no helper");
+                if (field.value) Expression(field.type, *field.value);
+            });
         }
-        if (std::stoul(record.id, nullptr, 0) <= 0xff) throw Error(record.at, "a type id is above 0xff");
+        for (const Override& other : record.overrides) {
+            Collect([&] {
+                const Type& type = Find(record, other);
+                if (type.symbol) Expression(type, other.value);
+            });
+        }
+        const auto extent = layout_.Of(record);
+        if (record.size && extent && extent->size != *record.size) {
+            faults_.Add(record.at, "'" + record.name + "' takes " + std::to_string(extent->size) + " bytes, not " +
+                                       std::to_string(*record.size));
+        }
     }
 
     void CheckInterface(const Interface& interface) {
-        Claim(interface.id, interface.at);
-        for (const Method& method : interface.methods) {
-            if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
-            for (const Argument& argument : method.arguments) CheckArgument(argument);
-            if (!method.controller.ends_with("ubscribe")) continue;
-            const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == "In" &&
-                                         Resolve(method.arguments[0].type).kind == Symbol::Interface;
-            if (interface.methods.size() < 2 || !takesSubscriber) {
-                throw Error(method.at,
-                            "a subscription has at least two methods, each with the subscriber as its argument");
-            }
+        Collect([&] { Claim(interface.id, interface.at); });
+        Collect([&] { CheckListed(interface, !interface.idOnly && !interface.faulty); });
+        if (interface.base && interface.base->symbol && !interface.base->symbol->interface) {
+            faults_.Add(interface.base->at, "'" + interface.base->name + "' is no interface");
+            return;
+        }
+        std::set<std::string> names = {"AddRef", "Release", "QueryInterface"};
+        const std::size_t inherited = CollectMethodNames(interface, names);
+        for (std::size_t i = 0; i < interface.methods.size(); ++i) {
+            const Method& method = interface.methods[i];
+            Collect([&] { CheckMethod(interface, method, inherited + i, names); });
+            for (const Argument& argument : method.arguments) Collect([&] { CheckArgument(argument); });
         }
     }
 
-    void CheckTables(const std::vector<Table>& tables, const std::string& what, bool (*isListed)(const Symbol&)) {
-        for (const Table& table : tables) {
-            Claim(table.classId, table.at);
-            if (table.rows.empty()) throw Error(table.at, "there is no " + what + " for this table");
-            for (const Type& row : table.rows) {
-                if (!isListed(Resolve(row))) throw Error(row.at, "'" + row.name + "' is no " + what);
-            }
+    // Those of the bases. Gives their number.
+    static std::size_t CollectMethodNames(const Interface& interface, std::set<std::string>& names) {
+        if (!interface.base || !interface.base->symbol || !interface.base->symbol->interface) return 0;
+        const Interface& base = *interface.base->symbol->interface;
+        if (&base == &interface) return 0;
+        for (const Method& method : base.methods) names.insert(method.name);
+        return base.methods.size() + CollectMethodNames(base, names);
+    }
+
+    void CheckMethod(const Interface& interface, const Method& method, std::size_t position,
+                     std::set<std::string>& names) {
+        CheckName(method.at, method.name);
+        const bool isNumber = method.name[0] >= '0' && method.name[0] <= '9';
+        if (isNumber && method.name != std::to_string(position) && !interface.faulty) {
+            throw Error(method.at, "this is method " + std::to_string(position) + ", not " + method.name);
+        }
+        if (!names.insert(method.name).second) {
+            throw Error(method.at, "'" + interface.name + "' has a method '" + method.name + "' already");
+        }
+        if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
+        if (!method.controller.ends_with("ubscribe")) return;
+        const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == "In" &&
+                                     method.arguments[0].type.symbol &&
+                                     method.arguments[0].type.symbol->kind == Symbol::Interface;
+        if (interface.methods.size() < 2 || !takesSubscriber) {
+            throw Error(method.at, "a subscription has at least two methods, each with the subscriber as its argument");
         }
     }
 
@@ -69,51 +200,62 @@ private:
     }
 
     // A member of a record, or an argument that is sent like one.
-    void CheckValue(const Type& type, bool inBrackets = false) const {
-        const Symbol& symbol = Resolve(type);
-        const bool isOptional = type.name == "optional" || type.name == "kept_optional";
-        const bool holdsRecord = type.name == "owned" || type.name == "kept_optional";
-        const bool takesType = isOptional || type.name == "vector" || type.name == "owned";
-        if (takesType && type.arguments.empty()) Refuse(type, "needs a type in brackets");
-        if (!takesType && !type.arguments.empty()) Refuse(type, "takes no type in brackets");
-        if (symbol.kind == Symbol::Interface || symbol.kind == Symbol::Text) Refuse(type, "can only be an argument");
-        if (inBrackets && (isOptional || type.name == "vector")) Refuse(type, "cannot stand in brackets");
-        if (!type.length.empty() && symbol.kind != Symbol::Scalar) Refuse(type, "cannot be in an array");
-        if (!takesType) return;
+    static void CheckValue(const Type& type, bool inBrackets = false) {
+        if (!type.symbol) return;
+        const std::string& name = type.name;
+        if (type.symbol->takesType && type.arguments.empty()) Refuse(type, "needs a type in brackets");
+        if (!type.symbol->takesType && !type.arguments.empty()) Refuse(type, "takes no type in brackets");
+        const bool isArgument = type.symbol->kind == Symbol::Interface || type.symbol->kind == Symbol::Text ||
+                                name == "any_ref" || name == "view";
+        if (isArgument) Refuse(type, "can only be an argument");
+        if (type.symbol->record && type.symbol->record->idOnly) Refuse(type, "is known only by its id");
+        const bool isOptional = name == "optional" || name == "kept_optional";
+        if (inBrackets && (isOptional || name == "vector")) Refuse(type, "cannot stand in brackets");
+        if (type.length != 0 && type.symbol->kind != Symbol::Number) Refuse(type, "cannot be in an array");
+        if (type.arguments.empty()) return;
         const Type& inner = type.arguments[0];
         CheckValue(inner, true);
-        if (!inner.length.empty() && type.name != "optional") Refuse(type, "cannot hold arrays");
-        if (holdsRecord && !Resolve(inner).record) Refuse(type, "holds a record");
+        if (!inner.symbol) return;
+        if (inner.length != 0 && name != "optional") Refuse(type, "cannot hold arrays");
+        if ((name == "owned" || name == "kept_optional") && !inner.symbol->record) Refuse(type, "holds a record");
         if (isOptional && inner.name == "owned") Refuse(type, "cannot hold what is owned");
     }
 
-    void CheckArgument(const Argument& argument) const {
+    static void CheckArgument(const Argument& argument) {
         const Type& type = argument.type;
-        const Symbol& symbol = Resolve(type);
+        if (!type.symbol) return;
+        const Symbol& symbol = *type.symbol;
         const bool in = argument.direction == "In";
-        const bool isOwned = type.name == "owned";
-        if (symbol.kind == Symbol::Text && !in) Refuse(type, "can only be an in argument");
-        if (symbol.kind == Symbol::Interface && argument.direction == "InOut")
-            Refuse(type, "can be in or out, not both");
-        if (isOwned && (argument.direction != "Out" || type.suffix != '*')) Refuse(type, "can only be out owned<T>*");
-        if (type.suffix == '*' && !symbol.record && !isOwned) Refuse(type, "cannot be passed by pointer");
-        if (type.suffix == '&' && (symbol.kind != Symbol::Scalar || !in)) Refuse(type, "needs no &");
-        const bool holdsArray = !type.arguments.empty() && !type.arguments[0].length.empty();
-        if (type.name == "any" || type.name == "kept_optional" || !type.length.empty() || holdsArray) {
-            Refuse(type, "cannot be an argument");
+        if (symbol.kind == Symbol::Interface || symbol.kind == Symbol::Text) {
+            if (type.suffix != 0 || argument.copied) Refuse(type, "is always a pointer");
+            if (symbol.kind == Symbol::Text && !in) Refuse(type, "can only be an in argument");
+            if (argument.direction == "InOut") Refuse(type, "can be in or out, not both");
+            return;
         }
-        if (symbol.kind != Symbol::Text && symbol.kind != Symbol::Interface) CheckValue(type);
+        const bool isBorrowed = type.name == "range" || type.name == "view";
+        const bool goesByValue = (symbol.kind == Symbol::Number && type.length == 0) || isBorrowed;
+        if (type.name == "kept_optional") Refuse(type, "cannot be an argument");
+        if (isBorrowed && !in) Refuse(type, "can only be an in argument");
+        if (type.name == "owned" && (argument.direction != "Out" || type.suffix != '*')) {
+            Refuse(type, "can only be out owned<T>*");
+        }
+        if (type.suffix == '&' && (!goesByValue || !in)) Refuse(type, "needs no &");
+        if (argument.copied && (goesByValue || !in || type.suffix != 0)) Refuse(type, "cannot be copied");
+        const bool isIdOnly = symbol.record && symbol.record->idOnly;
+        if (type.name != "any_ref" && type.name != "view" && !isIdOnly) CheckValue(type);
     }
 
     const Program& program_;
-    const File& file_;
-    Ids& ids_;
+    Faults& faults_;
+    Layout layout_;
+    std::map<std::uint32_t, Position> ids_;
+    std::set<const Definition*> listed_;
 };
 
 }  // namespace
 
-void Check(const Program& program, Ids& ids) {
-    Checker(program, ids).Run();
+void Check(const Program& program, Faults& faults) {
+    Checker(program, faults).Run();
 }
 
 }  // namespace idl

@@ -1,18 +1,18 @@
-// Writes the C++ of the module's definitions: idl ROOT OUTPUT NAME:COUNT...
-//   reads ROOT/NAME/NAME.idl for every name and writes OUTPUT/NAME/NAME.h and NAME_1.cpp ... NAME_COUNT.cpp beside it,
-//   then OUTPUT/components.h and components.cpp, which know them all, and OUTPUT/components.d with what was read.
+// The compiler of the definitions:
+//   idl ROOT OUTPUT      writes the C++ of everything below ROOT: OUTPUT/NAME/FILE.h and FILE.cpp for
+//   ROOT/NAME/FILE.idl,
+//                        and OUTPUT/components.h and components.cpp, which know all components
+//   idl ROOT show NAME   shows the records and interfaces with a name or an id
 // A file that would stay as it is, is not touched.
-#include <algorithm>
-#include <cstdlib>
 #include <exception>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
-#include <memory>
-#include <set>
+#include <string>
 
 #include "idl/check.h"
+#include "idl/show.h"
 #include "idl/writer.h"
 
 namespace {
@@ -29,45 +29,31 @@ void Write(const std::filesystem::path& path, const std::string& text) {
 }  // namespace
 
 int main(int count, char** words) try {
-    if (count < 4) throw std::runtime_error("usage: idl ROOT OUTPUT NAME:COUNT...");
-    const std::string root = words[1];
+    const bool show = count == 4 && words[2] == std::string("show");
+    if (count != 3 && !show) throw std::runtime_error("usage: idl ROOT OUTPUT, or idl ROOT show NAME");
+
+    idl::Faults faults;
+    const idl::Program program(words[1], faults);
+    idl::Check(program, faults);
+    if (!faults.empty()) {
+        std::cerr << faults.Text();
+        return 1;
+    }
+    if (show) {
+        const std::string text = idl::Show(program, words[3]);
+        if (text.empty())
+            throw std::runtime_error(std::string("no record or interface has the name or id ") + words[3]);
+        std::cout << text;
+        return 0;
+    }
     const std::filesystem::path output = words[2];
-
-    std::vector<std::unique_ptr<idl::Program>> programs;
-    std::vector<const idl::File*> files;
-    std::set<std::string> read;
-    idl::Ids ids;
-    for (int i = 3; i < count; ++i) {
-        const std::string word = words[i];
-        const auto colon = word.find(':');
-        const std::string name = word.substr(0, colon);
-        const int sources = colon == std::string::npos ? 1 : std::atoi(word.c_str() + colon + 1);
-        if (sources < 1) throw std::runtime_error(word + ": error: this is no number of sources");
-
-        programs.push_back(std::make_unique<idl::Program>(root, name));
-        const idl::Program& program = *programs.back();
-        idl::Check(program, ids);
-        files.push_back(&program.main());
-        for (const auto& [path, file] : program.files()) read.insert(path);
-
-        Write(output / name / (name + ".h"), idl::WriteHeader(program));
-        std::size_t number = 0;
-        for (const std::string& source : idl::WriteSources(program, sources)) {
-            Write(output / name / (name + "_" + std::to_string(++number) + ".cpp"), source);
-        }
+    for (const auto& file : program.files()) {
+        const std::filesystem::path path = output / file->component / file->name;
+        Write(path.string() + ".h", idl::WriteHeader(program, *file));
+        Write(path.string() + ".cpp", idl::WriteSource(program, *file));
     }
-    for (const idl::File* file : files) {
-        for (const idl::Type& import : file->imports) {
-            if (std::ranges::find(files, import.name, &idl::File::path) != files.end()) continue;
-            throw idl::Error(import.at, "'" + import.name + "' is not in the build's list of components");
-        }
-    }
-    Write(output / "components.h", idl::WriteComponentsHeader(files));
-    Write(output / "components.cpp", idl::WriteComponentsSource(files));
-
-    std::string dependencies = (output / "components.cpp").string() + ":";
-    for (const std::string& path : read) dependencies += " " + path;
-    Write(output / "components.d", dependencies + "\n");
+    Write(output / "components.h", idl::WriteComponentsHeader(program));
+    Write(output / "components.cpp", idl::WriteComponentsSource(program));
     return 0;
 } catch (const std::exception& error) {
     std::cerr << error.what() << "\n";

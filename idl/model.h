@@ -1,11 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <stdexcept>
+#include <deque>
+#include <optional>
 #include <string>
 #include <vector>
 
-// What a definition file says, as the parser leaves it and the writer needs it.
+// What the definition files say: as the parser leaves it, with every type led to what it stands for.
 namespace idl {
 
 struct Position {
@@ -14,82 +15,136 @@ struct Position {
     int column = 1;
 };
 
-// A fault in a definition, reported as a C++ compiler reports one.
-class Error : public std::runtime_error {
-public:
-    Error(const Position& at, const std::string& what)
-        : std::runtime_error(at.file + ":" + std::to_string(at.line) + ":" + std::to_string(at.column) +
-                             ": error: " + what) {}
-};
+struct Symbol;
 
 // A type as it is written: a name, what stands between its brackets, and what follows it.
 struct Type {
     Position at = {};
     std::string name = {};
     std::vector<Type> arguments = {};  // vector<T>
-    std::string length = {};           // T[16]
+    std::uint32_t length = 0;          // T[16]
     char suffix = 0;                   // T* or T&, in arguments only
+    const Symbol* symbol = nullptr;    // what the name stands for; null when that is a fault
+};
+
+// A value as it is written: a number or a word, a text, or a list.
+struct Value {
+    enum Kind { Word, Text, List } kind = Word;
+    Position at = {};
+    std::string text = {};
+    std::vector<Value> elements = {};
+};
+
+// What all definitions have in common.
+struct Definition {
+    Position at = {};
+    std::string space = {};  // the C++ namespace that it stands in
+    std::string name = {};
+    std::uint32_t id = 0;
+    bool idInName = false;
+    bool unlisted = false;  // is in no table
+
+    std::string cppName() const { return space + "::" + name; }
 };
 
 struct Field {
     Type type = {};
-    std::string name = {};   // empty: takes room, but is not described
-    std::string value = {};  // its default, in C++; empty: zero or empty
+    std::string name = {};            // empty: takes room, but is not described
+    std::optional<Value> value = {};  // its default; without one, zero or empty
+    bool unlisted = false;            // is described elsewhere in the table, or not at all
+    bool helperless = false;
 };
 
-struct Record {
+// Another default for something within a member or the base.
+struct Override {
     Position at = {};
-    std::string name = {};  // in the file's namespace; may have namespaces of its own
-    std::string id = {};
-    std::string size = {};
-    std::string shownName = {};  // in its descriptor, where that is not the last part of its name
-    Type base = {};              // without a name: none
+    std::vector<std::string> path = {};
+    Value value = {};
+};
+
+struct Record : Definition {
+    std::optional<std::uint32_t> size = {};  // as stated
+    std::optional<std::string> shownName = {};
+    std::optional<Type> base = {};
     std::vector<Field> fields = {};
+    // The rows of its table, by the number of the field; a field can have several.
+    std::vector<std::size_t> rows = {};
+    std::vector<Override> overrides = {};
+    bool idOnly = false;       // nothing else is known of it here
     bool undescribed = false;  // exists, but has no descriptor in this module
+    bool polymorphic = false;  // has a virtual destructor
     bool immovable = false;
     bool handmade = false;  // how it is copied, moved and destroyed is written by hand
+    bool twin = false;      // shares its id with a record before it
+    bool faulty = false;    // a part of it could not be read
 };
 
 struct Argument {
     std::string direction = {};  // In, Out, InOut
+    bool copied = false;         // goes by value, where a reference is usual
     Type type = {};
 };
 
 struct Method {
     Position at = {};
-    std::string name = {};
+    std::string name = {};  // a number: its position
     std::vector<Argument> arguments = {};
     std::string controller = {};  // a name of yva::remoting::Controller
+    bool prioritized = false;
     bool isConst = false;
+    bool uncarried = false;  // only its place is known
 };
 
-struct Interface {
-    Position at = {};
-    std::string name = {};
-    std::string id = {};
-    Type base = {};
+struct Interface : Definition {
+    std::optional<Type> base = {};
     std::vector<Method> methods = {};
-    bool declaredOnly = false;  // served elsewhere
+    bool idOnly = false;    // served elsewhere
+    bool handmade = false;  // how it is called is written by hand
+    bool faulty = false;
+};
+
+struct Enumeration : Definition {};
+
+// A type whose C++ is written by hand.
+struct HandmadeType : Definition {
+    std::uint32_t size = 0;
+    std::uint32_t align = 8;
 };
 
 // A table that a host asks for by class id, and the names in it.
 struct Table {
+    struct Row {
+        std::string space;  // where its name is looked up
+        Type type;
+    };
     Position at = {};
-    std::string classId = {};
-    std::vector<Type> rows = {};
+    std::uint32_t classId = 0;
+    bool fullNames = false;
+    std::vector<Row> rows = {};
 };
 
 struct File {
-    std::string path = {};      // as it is imported: "performance_tools"
-    std::string cppSpace = {};  // the C++ namespace of everything in it
-    std::vector<Type> imports = {};
+    std::string component = {};              // the folder that it is in
+    std::string name = {};                   // without the ending
     std::vector<std::string> includes = {};  // headers written by hand
-    std::vector<Type> enums = {};
-    std::vector<Type> handmadeTypes = {};
-    std::vector<Record> records = {};
-    std::vector<Interface> interfaces = {};
-    std::vector<Table> registries = {};
-    std::vector<Table> factories = {};
+    std::deque<Enumeration> enumerations = {};
+    std::deque<HandmadeType> handmadeTypes = {};
+    std::deque<Record> records = {};
+    std::deque<Interface> interfaces = {};
+    std::deque<Table> registries = {};
+    std::deque<Table> factories = {};
+};
+
+// What a type's name stands for.
+struct Symbol {
+    enum Kind { Number, Value, Text, Record, Interface } kind;
+    std::string cppName;
+    std::uint32_t size = 0;  // of records and of what holds other types: see layout.h
+    std::uint32_t align = 0;
+    bool takesType = false;  // has another type in brackets
+    const idl::Record* record = nullptr;
+    const idl::Interface* interface = nullptr;
+    const File* file = nullptr;  // where it is defined; null for what every file knows
 };
 
 }  // namespace idl

@@ -1,218 +1,249 @@
 #include "idl/parser.h"
 
-#include <cctype>
-#include <optional>
+#include <cstdlib>
 #include <string_view>
 #include <utility>
+
+#include "idl/lexer.h"
 
 namespace idl {
 namespace {
 
-struct Token {
-    enum Kind { End, Word, Number, Text, Sign } kind = End;
-    std::string text = {};
-    Position at = {};
-};
-
-class Lexer {
-public:
-    Lexer(const std::string& file, std::string_view text) : text_(text), at_{file} {}
-
-    Token Next() {
-        SkipBlanks();
-        Token token{.at = at_};
-        if (rest().empty()) return token;
-        const char first = rest().front();
-        if (std::isalpha(static_cast<unsigned char>(first)) || first == '_') {
-            token.kind = Token::Word;
-            token.text = TakeWhile([](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; });
-            while (rest().substr(0, 2) == "::") {
-                token.text += Take(2);
-                token.text += TakeWhile([](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; });
-            }
-        } else if (std::isdigit(static_cast<unsigned char>(first)) || first == '-') {
-            token.kind = Token::Number;
-            token.text = Take(1);
-            token.text += TakeWhile([](char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0; });
-        } else if (first == '"') {
-            token.kind = Token::Text;
-            Take(1);
-            token.text = TakeWhile([](char c) { return c != '"' && c != '\n'; });
-            if (rest().substr(0, 1) != "\"") throw Error(token.at, "this text has no end");
-            Take(1);
-        } else {
-            token.kind = Token::Sign;
-            token.text = Take(1);
-        }
-        return token;
-    }
-
-private:
-    std::string_view rest() const { return text_.substr(offset_); }
-
-    std::string Take(std::size_t count) {
-        const std::string taken(rest().substr(0, count));
-        offset_ += taken.size();
-        for (char c : taken) {
-            if (c == '\n') {
-                ++at_.line;
-                at_.column = 1;
-            } else {
-                ++at_.column;
-            }
-        }
-        return taken;
-    }
-    template <class Predicate>
-    std::string TakeWhile(Predicate predicate) {
-        std::size_t count = 0;
-        while (count < rest().size() && predicate(rest()[count])) ++count;
-        return Take(count);
-    }
-    void SkipBlanks() {
-        for (;;) {
-            TakeWhile([](char c) { return std::isspace(static_cast<unsigned char>(c)) != 0; });
-            if (rest().substr(0, 2) != "//") return;
-            TakeWhile([](char c) { return c != '\n'; });
-        }
-    }
-
-    std::string_view text_;
-    std::size_t offset_ = 0;
-    Position at_;
-};
+// The id at the end of a name, as in DeviceInformation_182b4e69; 0 when there is none.
+std::uint32_t IdInName(std::string_view name) {
+    if (name.size() < 10 || name[name.size() - 9] != '_') return 0;
+    const std::string digits(name.substr(name.size() - 8));
+    if (digits.find_first_not_of("0123456789abcdef") != std::string::npos) return 0;
+    return static_cast<std::uint32_t>(std::strtoul(digits.c_str(), nullptr, 16));
+}
 
 class Parser {
 public:
-    Parser(const std::string& file, const std::string& text) : lexer_(file, text) { Advance(); }
+    Parser(const std::string& path, const std::string& text, File& file, Faults& faults)
+        : lexer_(path, text, faults), file_(file), faults_(faults), space_(file.component) {
+        Advance();
+    }
 
-    File ParseFile() {
-        ExpectWord("component");
-        file_.path = file_.cppSpace = ExpectName("the component's name");
-        Expect(";");
-        while (token_.kind != Token::End) ParseStatement();
-        return std::move(file_);
+    void ParseFile() {
+        while (token_.kind != Token::End) {
+            if (faults_.Collect([&] { ParseStatement(); })) continue;
+            SkipStatement();
+            Accept("}");
+        }
     }
 
 private:
     void ParseStatement() {
-        const Position at = token_.at;
         if (AcceptWord("namespace")) {
-            file_.cppSpace = ExpectName("a namespace");
-            Expect(";");
-        } else if (AcceptWord("import")) {
-            file_.imports.push_back({.at = token_.at, .name = ExpectName("a component")});
+            space_ = ExpectName("a namespace");
             Expect(";");
         } else if (AcceptWord("include")) {
             file_.includes.push_back(ExpectKind(Token::Text, "the path of a header"));
             Expect(";");
         } else if (AcceptWord("enum")) {
-            file_.enums.push_back({.at = token_.at, .name = ExpectName("the name of an enumeration")});
+            StartDefinition(file_.enumerations, "the name of an enumeration");
             Expect(";");
         } else if (AcceptWord("type")) {
-            file_.handmadeTypes.push_back({.at = token_.at, .name = ExpectName("the name of a type")});
-            Expect(";");
+            ParseHandmadeType();
         } else if (AcceptWord("registry")) {
-            StartTable(file_.registries, registry_);
+            ParseTable(file_.registries, registry_);
         } else if (AcceptWord("proxies")) {
-            StartTable(file_.factories, factory_);
+            ParseTable(file_.factories, factory_);
         } else if (AcceptWord("row")) {
-            ParseRow(at);
+            Table* table = AcceptWord("interface") ? factory_ : registry_;
+            if (!table) Fail("a row only behind the table that it is for");
+            table->rows.push_back({space_, ParseType()});
+            Expect(";");
         } else {
             ParseDefinition();
         }
     }
 
-    // A table takes up every record or interface behind it, until the next one of its kind.
-    void StartTable(std::vector<Table>& tables, std::optional<std::size_t>& current) {
-        current = tables.size();
+    template <class Definition>
+    Definition& StartDefinition(std::deque<Definition>& definitions, const std::string& wanted) {
         const Position at = token_.at;
-        tables.push_back({at, ExpectPositive("a class id"), {}});
+        const std::string name = ExpectName(wanted);
+        if (name.find("::") != std::string::npos) {
+            throw Error(at, "'" + name + "' is defined in its namespace: namespace " +
+                                name.substr(0, name.rfind("::")) + "; before it");
+        }
+        Definition& definition = definitions.emplace_back();
+        definition.at = at;
+        definition.space = space_;
+        definition.name = name;
+        return definition;
+    }
+
+    void ParseHandmadeType() {
+        HandmadeType& type = StartDefinition(file_.handmadeTypes, "the name of a type");
+        ExpectWord("size");
+        type.size = ExpectPositive("a size in bytes");
+        if (AcceptWord("align")) type.align = ExpectPositive("an alignment in bytes");
         Expect(";");
     }
 
-    void ParseRow(const Position& at) {
-        const bool isInterface = AcceptWord("interface");
-        const Type type = ParseType();
-        Expect(";");
-        auto& tables = isInterface ? file_.factories : file_.registries;
-        const auto& current = isInterface ? factory_ : registry_;
-        if (!current) throw Error(at, "there is no table for this row");
-        tables[*current].rows.push_back(type);
+    // A table lists the names in its braces, or takes up every definition of its kind behind it.
+    void ParseTable(std::deque<Table>& tables, Table*& current) {
+        Table& table = tables.emplace_back();
+        table.at = token_.at;
+        table.classId = ExpectId("a class id");
+        table.fullNames = AcceptWord("full_names");
+        if (Accept(";")) {
+            current = &table;
+            return;
+        }
+        Expect("{");
+        ParseBlock([&] {
+            table.rows.push_back({space_, ParseType()});
+            Expect(";");
+        });
     }
 
     void ParseDefinition() {
-        bool unlisted = false;
         Record record;
-        for (;;) {
+        Interface interface;
+        // A word that stands only before records is refused before interfaces.
+        for (bool forRecords = false;;) {
             if (AcceptWord("unlisted")) {
-                unlisted = true;
-            } else if (AcceptWord("undescribed")) {
-                unlisted = record.undescribed = true;
-            } else if (AcceptWord("immovable")) {
-                record.immovable = true;
+                record.unlisted = interface.unlisted = true;
             } else if (AcceptWord("handmade")) {
-                record.handmade = true;
+                record.handmade = interface.handmade = true;
+            } else if (AcceptWord("undescribed")) {
+                record.undescribed = forRecords = true;
+            } else if (AcceptWord("virtual")) {
+                record.polymorphic = forRecords = true;
+            } else if (AcceptWord("immovable")) {
+                record.immovable = forRecords = true;
+            } else if (AcceptWord("twin")) {
+                record.twin = forRecords = true;
             } else if (AcceptWord("record")) {
-                return ParseRecord(std::move(record), unlisted);
-            } else if (!record.undescribed && !record.immovable && !record.handmade && AcceptWord("interface")) {
-                return ParseInterface(unlisted);
+                return ParseRecord(record);
+            } else if (!forRecords && AcceptWord("interface")) {
+                return ParseInterface(interface);
             } else {
                 Fail("a definition");
             }
         }
     }
 
-    void ParseRecord(Record record, bool unlisted) {
-        record.at = token_.at;
-        record.name = ExpectName("the name of a record");
-        record.id = ExpectPositive("the type id");
-        if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
-        if (token_.kind == Token::Text) record.shownName = Advance().text;
-        if (Accept(":")) record.base = ParseType();
-        Expect("{");
-        while (!Accept("}")) {
-            Field field;
-            field.type = ParseType();
-            field.name = ExpectName("the name of a field, or _");
-            if (field.name == "_") field.name.clear();
-            if (Accept("=")) field.value = ParseValue(field.type);
-            Expect(";");
-            record.fields.push_back(std::move(field));
-        }
-        if (!unlisted && registry_) file_.registries[*registry_].rows.push_back({.at = record.at, .name = record.name});
-        file_.records.push_back(std::move(record));
+    // What is read of a definition with a fault stays, so that others find it.
+    template <class Definition, class Work>
+    void ParseParts(Definition& definition, Work work) {
+        if (faults_.Collect(work)) return;
+        definition.faulty = true;
+        SkipStatement();
+        Accept("}");
     }
 
-    // A default: a number, a word, a text, or { member = value, ... } for a record.
-    std::string ParseValue(const Type& type) {
-        if (Accept("{")) {
-            std::string value = "{";
-            do {
-                value += (value.size() > 1 ? ", ." : ".") + ExpectName("a member") + " = ";
-                Expect("=");
-                value += ParseValue({});
-            } while (Accept(","));
-            Expect("}");
-            return value + "}";
+    // The id stands behind the name or, after an underscore, at its end.
+    void ParseId(Definition& definition, const std::string& wanted) {
+        definition.id = IdInName(definition.name);
+        definition.idInName = definition.id != 0;
+        if (!definition.idInName) {
+            definition.id = ExpectId(wanted);
+        } else if (token_.kind == Token::Number) {
+            throw Error(token_.at, "the id stands in the name already");
         }
-        if (token_.kind == Token::Text) return (type.name == "string16" ? "u\"" : "\"") + Advance().text + "\"";
-        if (token_.kind != Token::Number && token_.kind != Token::Word) Fail("a value");
-        return Advance().text;
     }
 
-    void ParseInterface(bool unlisted) {
-        Interface interface { .at = token_.at };
-        interface.name = ExpectName("the name of an interface");
-        interface.id = ExpectPositive("the interface id");
-        // What holds for every method stands before the methods.
-        const bool subscription = AcceptWord("subscription");
-        const bool impersonated = !subscription && AcceptWord("impersonated");
-        if (Accept(":")) interface.base = ParseType();
-        interface.declaredOnly = Accept(";");
-        if (!interface.declaredOnly) {
+    void ParseRecord(const Record& words) {
+        Record& record = StartDefinition(file_.records, "the name of a record");
+        record.unlisted = words.unlisted;
+        record.undescribed = words.undescribed;
+        record.polymorphic = words.polymorphic;
+        record.immovable = words.immovable;
+        record.handmade = words.handmade;
+        record.twin = words.twin;
+        ParseParts(record, [&] {
+            ParseId(record, "the type id");
+            record.idOnly = Accept(";");
+            if (record.idOnly) return;
+            if (!record.unlisted && !record.undescribed && registry_) {
+                registry_->rows.push_back({space_, {.at = record.at, .name = record.name}});
+            }
+            if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
+            if (token_.kind == Token::Text) record.shownName = Advance().text;
+            if (Accept(":")) record.base = ParseType();
             Expect("{");
+            record.faulty |= !ParseBlock([&] { ParseMember(record); });
+        });
+    }
+
+    void ParseMember(Record& record) {
+        const Position at = token_.at;
+        if (AcceptWord("row")) {
+            const std::string name = ExpectName("the name of a member");
+            for (std::size_t i = 0; i < record.fields.size(); ++i) {
+                if (record.fields[i].name == name) record.rows.push_back(i);
+            }
+            if (record.rows.empty() || record.fields[record.rows.back()].name != name) {
+                throw Error(at, "there is no member '" + name + "' before this row");
+            }
+            return Expect(";");
+        }
+        Field field;
+        for (;;) {
+            if (AcceptWord("unlisted")) {
+                field.unlisted = true;
+            } else if (AcceptWord("helperless")) {
+                field.helperless = true;
+            } else {
+                break;
+            }
+        }
+        field.type = ParseType();
+        if (IsSign(".") || IsSign("=")) {
+            Override other{.at = at, .path = {field.type.name}};
+            while (Accept(".")) other.path.push_back(ExpectName("a member"));
+            Expect("=");
+            other.value = ParseValue();
+            record.overrides.push_back(std::move(other));
+            return Expect(";");
+        }
+        field.name = ExpectName("the name of a member, or _");
+        if (field.name == "_") field.name.clear();
+        if (Accept("=")) field.value = ParseValue();
+        Expect(";");
+        if (!field.name.empty() && !field.unlisted) record.rows.push_back(record.fields.size());
+        record.fields.push_back(std::move(field));
+    }
+
+    Value ParseValue() {
+        Value value{.at = token_.at};
+        if (Accept("{")) {
+            value.kind = Value::List;
             while (!Accept("}")) {
+                if (!value.elements.empty()) Expect(",");
+                value.elements.push_back(ParseValue());
+            }
+            return value;
+        }
+        if (token_.kind == Token::Text) {
+            value.kind = Value::Text;
+        } else if (token_.kind != Token::Number && token_.kind != Token::Word) {
+            Fail("a value");
+        }
+        value.text = Advance().text;
+        return value;
+    }
+
+    void ParseInterface(const Interface& words) {
+        Interface& interface = StartDefinition(file_.interfaces, "the name of an interface");
+        interface.unlisted = words.unlisted;
+        interface.handmade = words.handmade;
+        ParseParts(interface, [&] {
+            ParseId(interface, "the interface id");
+            // What holds for every method stands before the methods.
+            const bool subscription = AcceptWord("subscription");
+            const bool impersonated = !subscription && AcceptWord("impersonated");
+            if (Accept(":")) interface.base = ParseType();
+            interface.idOnly = Accept(";");
+            if (interface.idOnly) return;
+            if (!interface.unlisted && factory_) {
+                factory_->rows.push_back({space_, {.at = interface.at, .name = interface.name}});
+            }
+            Expect("{");
+            interface.faulty |= !ParseBlock([&] {
                 Method method = ParseMethod();
                 if (impersonated) method.controller = "Impersonate";
                 if (subscription) {
@@ -220,19 +251,29 @@ private:
                     method.controller = interface.methods.empty() ? "Subscribe" : "Unsubscribe";
                 }
                 interface.methods.push_back(std::move(method));
-            }
-            if (!unlisted && factory_) {
-                file_.factories[*factory_].rows.push_back({.at = interface.at, .name = interface.name});
-            }
-        }
-        file_.interfaces.push_back(std::move(interface));
+            });
+        });
     }
 
     Method ParseMethod() {
         Method method;
-        if (AcceptWord("impersonated")) method.controller = "Impersonate";
+        for (;;) {
+            if (AcceptWord("impersonated")) {
+                method.controller = "Impersonate";
+            } else if (AcceptWord("prioritized")) {
+                method.prioritized = true;
+            } else {
+                break;
+            }
+        }
         method.at = token_.at;
-        method.name = ExpectName("the name of a method, or _");
+        if (token_.kind != Token::Number) {
+            method.name = ExpectName("the name of a method, or its position");
+        } else {
+            method.name = Advance().text;
+            method.uncarried = Accept(";");
+            if (method.uncarried) return method;
+        }
         Expect("(");
         while (!Accept(")")) {
             if (!method.arguments.empty()) Expect(",");
@@ -241,6 +282,7 @@ private:
                                  : AcceptWord("out")   ? "Out"
                                  : AcceptWord("inout") ? "InOut"
                                                        : Fail("in, out or inout");
+            argument.copied = AcceptWord("copy");
             argument.type = ParseType();
             if (Accept("*")) argument.type.suffix = '*';
             if (Accept("&")) argument.type.suffix = '&';
@@ -264,14 +306,40 @@ private:
         return type;
     }
 
+    // The statements up to the closing brace. Tells whether there was no fault in them.
+    template <class Work>
+    bool ParseBlock(Work parseStatement) {
+        bool sound = true;
+        while (!Accept("}")) {
+            if (token_.kind == Token::End) Fail("'}'");
+            if (faults_.Collect(parseStatement)) continue;
+            sound = false;
+            SkipStatement();
+        }
+        return sound;
+    }
+
+    // Goes behind the end of a statement, or to the brace that closes the block around it.
+    void SkipStatement() {
+        for (int depth = 0; token_.kind != Token::End;) {
+            if (depth == 0 && IsSign("}")) return;
+            const std::string sign = token_.kind == Token::Sign ? token_.text : "";
+            Advance();
+            if (sign == "{") ++depth;
+            if (sign == "}") --depth;
+            if (depth == 0 && (sign == ";" || sign == "}")) return;
+        }
+    }
+
     Token Advance() { return std::exchange(token_, lexer_.Next()); }
     [[noreturn]] std::string Fail(const std::string& wanted) {
         throw Error(token_.at,
                     "expected " + wanted +
                         (token_.kind == Token::End ? " before the end of the file" : ", not '" + token_.text + "'"));
     }
+    bool IsSign(std::string_view sign) const { return token_.kind == Token::Sign && token_.text == sign; }
     bool Accept(std::string_view sign) {
-        if (token_.kind != Token::Sign || token_.text != sign) return false;
+        if (!IsSign(sign)) return false;
         Advance();
         return true;
     }
@@ -290,27 +358,37 @@ private:
         if (token_.kind != kind) Fail(wanted);
         return Advance().text;
     }
+    std::string ExpectName(const std::string& wanted) { return ExpectKind(Token::Word, wanted); }
     // A number that is more than 0 and has 32 bits at most.
-    std::string ExpectPositive(const std::string& wanted) {
+    std::uint32_t ExpectPositive(const std::string& wanted) {
         char* end = nullptr;
         const unsigned long long value = std::strtoull(token_.text.c_str(), &end, 0);
         const bool isWhole = token_.kind == Token::Number && token_.text[0] != '-' && *end == 0;
         if (!isWhole || value == 0 || value > UINT32_MAX) Fail(wanted);
-        return Advance().text;
+        Advance();
+        return static_cast<std::uint32_t>(value);
     }
-    std::string ExpectName(const std::string& wanted) { return ExpectKind(Token::Word, wanted); }
+    std::uint32_t ExpectId(const std::string& wanted) {
+        if (!token_.text.starts_with("0x") && IdInName("name_" + token_.text) != 0) {
+            Fail(wanted + " with 0x before it");
+        }
+        return ExpectPositive(wanted);
+    }
 
     Lexer lexer_;
     Token token_;
-    File file_;
-    std::optional<std::size_t> registry_;
-    std::optional<std::size_t> factory_;
+    File& file_;
+    Faults& faults_;
+    std::string space_;
+    // The tables that take up what follows.
+    Table* registry_ = nullptr;
+    Table* factory_ = nullptr;
 };
 
 }  // namespace
 
-File Parse(const std::string& file, const std::string& text) {
-    return Parser(file, text).ParseFile();
+void Parse(const std::string& path, const std::string& text, File& file, Faults& faults) {
+    Parser(path, text, file, faults).ParseFile();
 }
 
 }  // namespace idl

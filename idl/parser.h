@@ -2,11 +2,12 @@
 
 #include <string>
 
+#include "idl/faults.h"
 #include "idl/model.h"
 
 namespace idl {
 
-// Reads one definition file. Throws Error at the first fault.
-File Parse(const std::string& file, const std::string& text);
+// Reads a definition file of a component. Behind a fault it goes on with the next statement.
+void Parse(const std::string& path, const std::string& text, File& file, Faults& faults);
 
 }  // namespace idl

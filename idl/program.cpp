@@ -1,7 +1,10 @@
 #include "idl/program.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <set>
 
 #include "idl/parser.h"
 
@@ -10,85 +13,141 @@ namespace {
 
 // The types that every definition knows, by the names that they have there and in C++.
 const std::map<std::string, Symbol> builtin = {
-    {"u8", {Symbol::Scalar, "std::uint8_t"}},
-    {"u16", {Symbol::Scalar, "std::uint16_t"}},
-    {"u32", {Symbol::Scalar, "std::uint32_t"}},
-    {"u64", {Symbol::Scalar, "std::uint64_t"}},
-    {"i32", {Symbol::Scalar, "std::int32_t"}},
-    {"i64", {Symbol::Scalar, "std::int64_t"}},
-    {"bool", {Symbol::Scalar, "bool"}},
-    {"char", {Symbol::Scalar, "char"}},
-    {"datetime", {Symbol::Scalar, "yva::datetime_t"}},
-    {"string8", {Symbol::Value, "yva::string8_t"}},
-    {"string16", {Symbol::Value, "yva::string16_t"}},
-    {"any", {Symbol::Value, "yva::any_struct_t"}},
-    {"variant", {Symbol::Value, "yva::VariantValue"}},
-    {"vector", {Symbol::Value, "yva::vector_t"}},
-    {"optional", {Symbol::Value, "yva::optional_t"}},
-    {"kept_optional", {Symbol::Value, "yva::kept_optional_t"}},
-    {"owned", {Symbol::Value, "yva::owned_struct_t"}},
-    // Zero-terminated texts, as arguments only.
+    {"u8", {Symbol::Number, "std::uint8_t", 1, 1}},
+    {"u16", {Symbol::Number, "std::uint16_t", 2, 2}},
+    {"u32", {Symbol::Number, "std::uint32_t", 4, 4}},
+    {"u64", {Symbol::Number, "std::uint64_t", 8, 8}},
+    {"i32", {Symbol::Number, "std::int32_t", 4, 4}},
+    {"i64", {Symbol::Number, "std::int64_t", 8, 8}},
+    {"bool", {Symbol::Number, "bool", 1, 1}},
+    {"char", {Symbol::Number, "char", 1, 1}},
+    {"datetime", {Symbol::Number, "yva::datetime_t", 8, 8}},
+    {"plain4", {Symbol::Value, "yva::plain4_t", 4, 4}},
+    {"string8", {Symbol::Value, "yva::string8_t", 48, 8}},
+    {"string16", {Symbol::Value, "yva::string16_t", 48, 8}},
+    {"variant", {Symbol::Value, "yva::VariantValue", 56, 8}},
+    {"any", {Symbol::Value, "yva::any_struct_t", 24, 8}},
+    {"owned", {Symbol::Value, "yva::owned_struct_t", 24, 8, true}},
+    {"vector", {Symbol::Value, "yva::vector_t", 32, 8, true}},
+    {"range", {Symbol::Value, "yva::range_t", 16, 8, true}},
+    {"optional", {Symbol::Value, "yva::optional_t", 0, 0, true}},
+    {"kept_optional", {Symbol::Value, "yva::kept_optional_t", 0, 0, true}},
+    // As arguments only.
+    {"any_ref", {Symbol::Value, "yva::any_ref_t"}},
+    {"view", {Symbol::Value, "yva::view_t", 0, 0, true}},
     {"text8", {Symbol::Text, "char"}},
     {"text16", {Symbol::Text, "char16_t"}},
+    {"IObject", {Symbol::Interface, "yva::IObject"}},
 };
+
+std::string LastPart(const std::string& name) {
+    const auto at = name.rfind("::");
+    return at == std::string::npos ? name : name.substr(at + 2);
+}
 
 }  // namespace
 
-Program::Program(std::string root, const std::string& name) : root_(std::move(root)) {
-    Type component;
-    component.name = component.at.file = name;
-    main_ = &Load(component);
+Program::Program(const std::string& root, Faults& faults) : root_(root) {
+    std::set<std::string> components;
+    for (const auto& folder : std::filesystem::directory_iterator(root)) {
+        if (folder.is_directory()) components.insert(folder.path().filename());
+    }
+    for (const std::string& component : components) {
+        std::set<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(root + "/" + component)) {
+            if (entry.path().extension() == ".idl") names.insert(entry.path().stem());
+        }
+        if (names.empty()) continue;
+        if (names.erase(component) == 0) {
+            faults.Add({root + "/" + component}, "this component has no file " + component + ".idl");
+        } else {
+            Load(component, component, faults);
+        }
+        for (const std::string& name : names) Load(component, name, faults);
+    }
+    for (const auto& file : files_) DefineAll(*file, faults);
+    for (const auto& file : files_) ResolveAll(*file, faults);
 }
 
-const File& Program::Load(const Type& component) {
-    const std::string path = root_ + "/" + component.name + "/" + component.name + ".idl";
-    if (const auto known = files_.find(path); known != files_.end()) {
-        if (open_.contains(&known->second)) throw Error(component.at, "'" + component.name + "' imports this file");
-        return known->second;
-    }
+void Program::Load(const std::string& component, const std::string& name, Faults& faults) {
+    File& file = *files_.emplace_back(std::make_unique<File>());
+    file.component = component;
+    file.name = name;
+    const std::string path = root_ + "/" + component + "/" + name + ".idl";
     std::ifstream stream(path);
-    if (!stream)
-        throw Error(component.at, "there is no component '" + component.name + "': " + path + " cannot be read");
-    File& file = files_[path];
-    file = Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}));
-    if (file.path != component.name)
-        throw Error({path}, "this has to be component '" + component.name + "', not '" + file.path + "'");
+    if (!stream) return faults.Add({path}, "this file cannot be read");
+    Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}), file, faults);
+}
 
-    for (const Type& type : file.enums) {
-        Define(file, type.name, type.at, {Symbol::Scalar, {}});
-    }
-    for (const Type& type : file.handmadeTypes) {
-        Define(file, type.name, type.at, {Symbol::Value, {}});
-    }
-    for (const Record& record : file.records) {
-        Define(file, record.name, record.at, {.kind = Symbol::Record, .cppName = {}, .record = &record});
-    }
+void Program::DefineAll(const File& file, Faults& faults) {
+    const auto define = [&](const Definition& definition, Symbol symbol) {
+        faults.Collect([&] { Define(definition, std::move(symbol), file); });
+    };
+    for (const Enumeration& type : file.enumerations) define(type, {Symbol::Number, {}, 4, 4});
+    for (const HandmadeType& type : file.handmadeTypes) define(type, {Symbol::Value, {}, type.size, type.align});
+    for (const Record& record : file.records)
+        define(record, {.kind = Symbol::Record, .cppName = {}, .record = &record});
     for (const Interface& interface : file.interfaces) {
-        Define(file, interface.name, interface.at, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
+        define(interface, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
     }
-    open_.insert(&file);
-    for (const Type& import : file.imports) Load(import);
-    open_.erase(&file);
-    return file;
 }
 
-void Program::Define(const File& file, const std::string& name, const Position& at, Symbol symbol) {
-    if (builtin.contains(name)) throw Error(at, "'" + name + "' is a type that every definition knows");
-    symbol.cppName = file.cppSpace + "::" + name;
+void Program::Define(const Definition& definition, Symbol symbol, const File& file) {
+    if (builtin.contains(definition.name)) {
+        throw Error(definition.at, "'" + definition.name + "' is a type that every definition knows");
+    }
+    symbol.cppName = definition.cppName();
     symbol.file = &file;
-    const std::string full = symbol.cppName;
-    if (!symbols_.emplace(full, std::move(symbol)).second) throw Error(at, "'" + full + "' is defined twice");
+    const std::string name = symbol.cppName;
+    if (!symbols_.emplace(name, std::move(symbol)).second) {
+        throw Error(definition.at, "'" + name + "' is defined twice");
+    }
 }
 
-const Symbol& Program::Resolve(const File& file, const Type& type) const {
-    if (const auto found = builtin.find(type.name); found != builtin.end()) return found->second;
-    // From the file's own namespace outwards, as in C++.
-    for (std::string space = file.cppSpace + "::";;) {
-        if (const auto found = symbols_.find(space + type.name); found != symbols_.end()) return found->second;
-        if (space.empty()) throw Error(type.at, "'" + type.name + "' is not defined here or in an import");
-        const auto outer = space.rfind("::", space.size() - 3);
-        space.erase(outer == std::string::npos ? 0 : outer + 2);
+void Program::ResolveAll(File& file, Faults& faults) {
+    const auto resolve = [&](const std::string& space, Type& type) { faults.Collect([&] { Resolve(space, type); }); };
+    for (Record& record : file.records) {
+        if (record.base) resolve(record.space, *record.base);
+        for (Field& field : record.fields) resolve(record.space, field.type);
     }
+    for (Interface& interface : file.interfaces) {
+        if (interface.base) resolve(interface.space, *interface.base);
+        for (Method& method : interface.methods) {
+            for (Argument& argument : method.arguments) resolve(interface.space, argument.type);
+        }
+    }
+    for (auto* tables : {&file.registries, &file.factories}) {
+        for (Table& table : *tables) {
+            for (Table::Row& row : table.rows) resolve(row.space, row.type);
+        }
+    }
+}
+
+void Program::Resolve(const std::string& space, Type& type) const {
+    for (Type& argument : type.arguments) Resolve(space, argument);
+    if (const auto found = builtin.find(type.name); found != builtin.end()) {
+        type.symbol = &found->second;
+        return;
+    }
+    // From the definition's own namespace outwards, as in C++.
+    for (std::string prefix = space + "::";;) {
+        if ((type.symbol = Find(prefix + type.name))) return;
+        if (prefix.empty()) throw Error(type.at, WhyUnknown(type.name));
+        const auto outer = prefix.rfind("::", prefix.size() - 3);
+        prefix.erase(outer == std::string::npos ? 0 : outer + 2);
+    }
+}
+
+const Symbol* Program::Find(const std::string& cppName) const {
+    const auto found = symbols_.find(cppName);
+    return found == symbols_.end() ? nullptr : &found->second;
+}
+
+std::string Program::WhyUnknown(const std::string& name) const {
+    for (const auto& [cppName, symbol] : symbols_) {
+        if (LastPart(cppName) == LastPart(name)) return "'" + name + "' is called '" + cppName + "' here";
+    }
+    return "'" + name + "' is not defined";
 }
 
 }  // namespace idl

@@ -1,44 +1,38 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
+#include <vector>
 
+#include "idl/faults.h"
 #include "idl/model.h"
 
 namespace idl {
 
-// What a name stands for.
-struct Symbol {
-    enum Kind { Scalar, Value, Text, Record, Interface } kind;
-    std::string cppName;
-    const idl::Record* record = nullptr;
-    const idl::Interface* interface = nullptr;
-    const File* file = nullptr;  // where it is defined; null for what every file knows
-};
-
-// A definition file with everything that it imports.
+// All definitions below a folder, with their names resolved. Each component is a folder there.
 class Program {
 public:
-    // The definition of a component lies below the root as NAME/NAME.idl.
-    Program(std::string root, const std::string& name);
+    Program(const std::string& root, Faults& faults);
 
-    const File& main() const { return *main_; }
-    const std::map<std::string, File>& files() const { return files_; }  // by their path on the disk
-
-    // What a type's name stands for in a file. Throws Error for an unknown one.
-    const Symbol& Resolve(const File& file, const Type& type) const;
+    const std::string& root() const { return root_; }
+    // In the order of their names, those of a component together and its own file first.
+    const std::vector<std::unique_ptr<File>>& files() const { return files_; }
+    // What is defined under a full C++ name; null for nothing.
+    const Symbol* Find(const std::string& cppName) const;
 
 private:
-    const File& Load(const Type& component);
-    void Define(const File& file, const std::string& name, const Position& at, Symbol symbol);
+    void Load(const std::string& component, const std::string& name, Faults& faults);
+    void DefineAll(const File& file, Faults& faults);
+    void Define(const Definition& definition, Symbol symbol, const File& file);
+    void ResolveAll(File& file, Faults& faults);
+    void Resolve(const std::string& space, Type& type) const;
+    std::string WhyUnknown(const std::string& name) const;
 
     std::string root_;
-    std::map<std::string, File> files_;
-    std::set<const File*> open_;             // whose imports are being read
+    std::vector<std::unique_ptr<File>> files_;
     std::map<std::string, Symbol> symbols_;  // by their full C++ name
-    const File* main_ = nullptr;
 };
 
 }  // namespace idl

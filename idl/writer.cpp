@@ -1,364 +1,409 @@
 #include "idl/writer.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <functional>
 #include <set>
 #include <sstream>
 
+#include "idl/layout.h"
+#include "idl/order.h"
+#include "idl/values.h"
+
 namespace idl {
 namespace {
 
-std::string HeaderOf(const File& file) {
-    return "components/" + file.path + "/" + file.path + ".h";
+std::string Hex(std::uint32_t id) {
+    char text[11];
+    std::snprintf(text, sizeof(text), "0x%08x", id);
+    return text;
 }
 
-// A name as one word, for what stands beside a definition.
-std::string Flat(std::string name) {
-    for (std::size_t at; (at = name.find("::")) != std::string::npos;) name.replace(at, 2, "_");
+// The name that hosts see.
+std::string ShownName(const Record& record, bool withNamespaces) {
+    if (record.shownName) return *record.shownName;
+    if (!withNamespaces) return record.idInName ? record.name.substr(0, record.name.size() - 9) : record.name;
+    std::string name = record.cppName();
+    for (std::size_t at; (at = name.find("::")) != std::string::npos;) name.replace(at, 2, "__");
     return name;
 }
 
-// The namespace and the last part of a name.
-std::pair<std::string, std::string> Split(const std::string& name) {
-    const auto at = name.rfind("::");
-    if (at == std::string::npos) return {"", name};
-    return {name.substr(0, at), name.substr(at + 2)};
+std::string MethodName(const Method& method) {
+    return method.name[0] >= '0' && method.name[0] <= '9' ? "Method" + method.name : method.name;
 }
 
-bool HasClasses(const File& file) {
-    return !file.registries.empty() || !file.factories.empty();
+// The parameter of an argument: numbers in by value, all else in by const reference, objects as pointers.
+std::string Parameter(const Argument& argument) {
+    const Type& type = argument.type;
+    const bool in = argument.direction == "In";
+    // What a range or a view leads to is not for the target to change.
+    const bool isBorrowed = type.name == "range" || type.name == "view";
+    const std::string name =
+        isBorrowed ? type.symbol->cppName + "<const " + CppName(type.arguments[0]) + ">" : CppName(type);
+    switch (type.symbol->kind) {
+        case Symbol::Interface:
+            return name + (in ? "*" : "**");
+        case Symbol::Text:
+            return "const " + name + "*";
+        default:
+            break;
+    }
+    if (type.suffix == '*') return (in ? "const " : "") + name + "*";
+    if (!in) return name + "&";
+    const bool isNumber = type.symbol->kind == Symbol::Number && type.length == 0;
+    const bool byValue = argument.copied || (type.suffix == 0 && (isNumber || isBorrowed));
+    return byValue ? name : "const " + name + "&";
+}
+
+// Calls the function with everything that a type names: the type itself and what stands in its brackets.
+void ForEachSymbol(const Type& type, const std::function<void(const Symbol&)>& visit) {
+    visit(*type.symbol);
+    for (const Type& argument : type.arguments) ForEachSymbol(argument, visit);
 }
 
 class Writer {
 public:
-    explicit Writer(const Program& program) : program_(program), file_(program.main()) {}
+    Writer(const Program& program, const File& file) : program_(program), file_(file) {}
 
     std::string Header() {
-        out_ << "#pragma once\n\n#include <span>\n\n#include \"serialization/record.h\"\n";
+        const auto needed = FilesNeeded(file_);
+        out_ << "#pragma once\n\n";
+        if (IsMain()) out_ << "#include <span>\n\n";
+        out_ << "#include \"serialization/record.h\"\n";
         for (const std::string& include : file_.includes) out_ << "#include \"" << include << "\"\n";
-        for (const auto& [path, file] : program_.files()) {
-            if (&file != &file_) out_ << "#include \"" << HeaderOf(file) << "\"\n";
+        std::set<std::string> headers;
+        for (const auto& [file, type] : needed) headers.insert(HeaderOf(*file));
+        for (const std::string& header : headers) out_ << "#include \"" << header << "\"\n";
+
+        Enter("yva::remoting");
+        out_ << "struct ProxyStubTableRow;\n";
+        if (IsMain()) {
+            Enter("yva");
+            out_ << "struct ObjectClass;\n";
+            Enter(file_.component);
+            out_ << "extern const std::span<const yva::ObjectClass> classes;\n";
         }
-        out_ << "\nnamespace yva {\nstruct ObjectClass;\n}\n"
-             << "namespace yva::remoting {\nstruct ProxyStubTableRow;\n}\n\n"
-             << "namespace " << file_.cppSpace << " {\n\n";
-        if (HasClasses(file_)) out_ << "extern const std::span<const yva::ObjectClass> classes;\n\n";
-        for (const Type& type : file_.enums) {
-            InSpace(type.name,
-                    [&](const std::string& last) { out_ << "enum class " << last << " : std::uint32_t {};\n"; });
-        }
-        for (const Interface& interface : file_.interfaces) {
-            InSpace(interface.name, [&](const std::string& last) { out_ << "struct " << last << ";\n"; });
-        }
-        for (const Record* record : ByDependence()) WriteStruct(*record);
-        for (const Interface& interface : file_.interfaces) WriteInterface(interface);
-        out_ << "\n}  // namespace " << file_.cppSpace << "\n";
+        WriteDeclarations();
+        for (const Record* record : OrderedRecords(file_)) WriteStruct(*record);
+        for (const Interface* interface : OrderedInterfaces(file_)) WriteInterface(*interface);
+        Enter("");
         return out_.str();
     }
 
-    // The definitions, spread evenly; the first source also holds the tables of the component.
-    std::vector<std::string> Sources(std::size_t count) {
-        std::vector<std::function<void()>> pieces;
-        for (const Record& record : file_.records) {
-            if (!record.undescribed) pieces.push_back([&] { WriteDescriptor(record); });
-        }
+    std::string Source() {
+        out_ << "#include \"" << HeaderOf(file_) << "\"\n\n#include <cstddef>\n\n";
+        std::set<std::string> headers = {"serialization/describe.h", "serialization/registry.h",
+                                         "yva/util/rtl_impl/remote/priority.h",
+                                         "yva/util/rtl_impl/remote/proxy_stub_factory.h"};
+        const auto include = [&](const Symbol& symbol) {
+            if (symbol.file && symbol.file != &file_) headers.insert(HeaderOf(*symbol.file));
+        };
         for (const Interface& interface : file_.interfaces) {
-            if (!interface.declaredOnly) pieces.push_back([&] { WriteProxyAndStub(interface); });
-        }
-        std::vector<std::string> sources;
-        for (std::size_t i = 0; i < count; ++i) {
-            out_.str("");
-            out_ << "#include \"" << HeaderOf(file_) << "\"\n\n#include <cstddef>\n\n"
-                 << "#include \"serialization/describe.h\"\n#include \"serialization/registry.h\"\n"
-                 << "#include \"yva/util/rtl_impl/remote/proxy_stub_factory.h\"\n\n"
-                 << "namespace " << file_.cppSpace << " {\n";
-            for (std::size_t piece = pieces.size() * i / count; piece < pieces.size() * (i + 1) / count; ++piece) {
-                pieces[piece]();
+            for (const Method* method : Methods(interface)) {
+                for (const Argument& argument : method->arguments) ForEachSymbol(argument.type, include);
             }
-            if (i == 0 && HasClasses(file_)) WriteClasses();
-            out_ << "\n}  // namespace " << file_.cppSpace << "\n";
-            sources.push_back(out_.str());
         }
-        return sources;
+        if (IsMain()) {
+            ForEachTable([&](const Table& table) {
+                for (const Table::Row& row : table.rows) include(*row.type.symbol);
+            });
+        }
+        for (const std::string& header : headers) out_ << "#include \"" << header << "\"\n";
+
+        for (const HandmadeType& type : file_.handmadeTypes) {
+            Enter(type.space);
+            ConfirmLayout(type, {type.size, type.align});
+        }
+        for (const Record& record : file_.records) WriteDescriptor(record);
+        for (const Interface& interface : file_.interfaces) {
+            if (!interface.idOnly && !interface.handmade) WriteProxyAndStub(interface);
+        }
+        if (IsMain()) WriteClasses();
+        Enter("");
+        return out_.str();
     }
 
 private:
-    // Writes something into the namespace that its name has within the file's own.
-    template <class Write>
-    void InSpace(const std::string& name, Write write) {
-        const auto [space, last] = Split(name);
-        if (!space.empty()) out_ << "namespace " << space << " {\n";
-        write(last);
-        if (!space.empty()) out_ << "}\n";
+    bool IsMain() const { return file_.name == file_.component; }
+
+    std::string HeaderOf(const File& file) const {
+        return program_.root() + "/" + file.component + "/" + file.name + ".h";
     }
 
-    // A type as C++ names it.
-    std::string Name(const File& file, const Type& type) const {
-        const Symbol& symbol = program_.Resolve(file, type);
-        std::string name = symbol.cppName;
-        if (!type.arguments.empty()) name += "<" + Name(file, type.arguments[0]) + ">";
-        return type.length.empty() ? name : "std::array<" + name + ", " + type.length + ">";
+    // Every table of the component.
+    void ForEachTable(const std::function<void(const Table&)>& visit) const {
+        for (const auto& file : program_.files()) {
+            if (file->component != file_.component) continue;
+            std::ranges::for_each(file->registries, visit);
+            std::ranges::for_each(file->factories, visit);
+        }
     }
 
-    // Records in an order in which each one knows the types of its members.
-    std::vector<const Record*> ByDependence() const {
-        std::vector<const Record*> ordered;
-        std::set<const Record*> open, done;
-        const std::function<void(const Record&)> visitRecord = [&](const Record& record) {
-            if (done.contains(&record)) return;
-            open.insert(&record);
-            const std::function<void(const Type&)> visitType = [&](const Type& type) {
-                for (const Type& argument : type.arguments) {
-                    // A vector may hold records of the type that it is a member of.
-                    const bool isApart = type.name == "vector" || type.name == "owned";
-                    if (!isApart || program_.Resolve(file_, argument).record != &record) visitType(argument);
-                }
-                const Symbol& symbol = program_.Resolve(file_, type);
-                if (!symbol.record || symbol.file != &file_) return;
-                if (open.contains(symbol.record)) throw Error(type.at, "'" + type.name + "' contains itself");
-                visitRecord(*symbol.record);
-            };
-            if (!record.base.name.empty()) {
-                if (!program_.Resolve(file_, record.base).record) {
-                    throw Error(record.base.at, "'" + record.base.name + "' is no record");
-                }
-                visitType(record.base);
+    // What follows stands in this namespace.
+    void Enter(const std::string& space) {
+        if (space == space_) return;
+        if (!space_.empty()) out_ << "\n}  // namespace " << space_ << "\n";
+        if (!space.empty()) out_ << "\nnamespace " << space << " {\n\n";
+        space_ = space;
+    }
+
+    // Everything that is used here by its name alone, and all that is defined here.
+    void WriteDeclarations() {
+        std::map<std::string, std::set<std::string>> declarations;
+        const auto declare = [&](const Symbol& symbol) {
+            if (!symbol.file) return;
+            const auto at = symbol.cppName.rfind("::");
+            const std::string name = symbol.cppName.substr(at + 2);
+            if (symbol.kind == Symbol::Number) {
+                declarations[symbol.cppName.substr(0, at)].insert("enum class " + name + " : std::uint32_t;");
+            } else if (symbol.kind != Symbol::Value) {
+                declarations[symbol.cppName.substr(0, at)].insert("struct " + name + ";");
             }
-            for (const Field& field : record.fields) visitType(field.type);
-            open.erase(&record);
-            done.insert(&record);
-            ordered.push_back(&record);
         };
-        for (const Record& record : file_.records) visitRecord(record);
-        return ordered;
+        for (const Enumeration& type : file_.enumerations) declare(*program_.Find(type.cppName()));
+        for (const Record& record : file_.records) {
+            for (const Field& field : record.fields) ForEachSymbol(field.type, declare);
+        }
+        for (const Interface& interface : file_.interfaces) {
+            declare(*program_.Find(interface.cppName()));
+            for (const Method& method : interface.methods) {
+                for (const Argument& argument : method.arguments) ForEachSymbol(argument.type, declare);
+            }
+        }
+        for (const auto& [space, lines] : declarations) {
+            Enter(space);
+            for (const std::string& line : lines) out_ << line << "\n";
+        }
+    }
+
+    void WriteStruct(const Record& record) {
+        Enter(record.space);
+        const std::string base = record.base ? CppName(*record.base) : "";
+        out_ << "\nstruct " << record.name << (base.empty() ? "" : " : " + base) << " {\n"
+             << "    static constexpr std::uint32_t serid = " << Hex(record.id) << ";\n";
+        if (record.idOnly) {
+            out_ << "};\n";
+            return;
+        }
+        if (!record.undescribed) out_ << "    static const yva::TypeDescriptor typeDescriptor;\n";
+        if (record.immovable) out_ << "    static constexpr bool immovable = true;\n";
+        if (record.polymorphic) out_ << "    virtual ~" << record.name << "() = default;\n";
+        for (const Field& field : record.fields) {
+            const std::string type = CppName(field.type);
+            out_ << "    ";
+            // The members of a derived record start behind the whole base, never in its padding.
+            if (!base.empty() && &field == &record.fields.front()) {
+                out_ << "alignas(" << base << ") alignas(" << type << ") ";
+            }
+            out_ << type << " " << FieldName(record, field) << Default(field) << ";\n";
+        }
+        const std::string& name = record.name;
+        if (record.handmade) {
+            out_ << "\n    " << name << "();\n    " << name << "(const " << name << "&);\n    " << name << "(" << name
+                 << "&&) noexcept;\n    ~" << name << "();\n    " << name << "& operator=(const " << name << "&);\n    "
+                 << name << "& operator=(" << name << "&&) noexcept;\n";
+        } else if (!record.overrides.empty()) {
+            out_ << "\n    " << name << "() {\n";
+            for (const Override& other : record.overrides) {
+                out_ << "        ";
+                for (const std::string& part : other.path) out_ << (&part == &other.path[0] ? "" : ".") << part;
+                out_ << " = " << Expression(Find(record, other), other.value) << ";\n";
+            }
+            out_ << "    }\n";
+        }
+        out_ << "};\n";
     }
 
     static std::string FieldName(const Record& record, const Field& field) {
         return field.name.empty() ? "member" + std::to_string(&field - record.fields.data()) : field.name;
     }
 
-    // What the C++ compiler finds in the lines behind this, it reports at the definition.
-    void WriteLine(const Position& at) { out_ << "#line " << at.line << " \"" << at.file << "\"\n"; }
-
-    void WriteStruct(const Record& record) {
-        out_ << "\n";
-        WriteLine(record.at);
-        InSpace(record.name, [&](const std::string& last) {
-            const std::string base = record.base.name.empty() ? "" : Name(file_, record.base);
-            out_ << "struct " << last << (base.empty() ? "" : " : " + base) << " {\n"
-                 << "    static constexpr std::uint32_t serid = " << record.id << ";\n";
-            if (!record.undescribed) out_ << "    static const yva::TypeDescriptor typeDescriptor;\n";
-            if (record.immovable) out_ << "    static constexpr bool immovable = true;\n";
-            for (const Field& field : record.fields) {
-                const std::string type = Name(file_, field.type);
-                WriteLine(field.type.at);
-                out_ << "    ";
-                // The members of a derived record start behind the whole base, never in its padding.
-                if (!base.empty() && &field == &record.fields.front()) {
-                    out_ << "alignas(" << base << ") alignas(" << type << ") ";
-                }
-                out_ << type << " " << FieldName(record, field) << Default(field) << ";\n";
-            }
-            if (record.handmade) {
-                out_ << "\n    " << last << "();\n    " << last << "(const " << last << "&);\n    " << last << "("
-                     << last << "&&) noexcept;\n    ~" << last << "();\n    " << last << "& operator=(const " << last
-                     << "&);\n    " << last << "& operator=(" << last << "&&) noexcept;\n";
-            }
-            out_ << "};\n";
-            if (record.size.empty()) return;
-            WriteLine(record.at);
-            out_ << "static_assert(sizeof(" << last << ") == " << record.size << ", \"its size is another one\");\n";
-        });
+    static std::string Default(const Field& field) {
+        if (field.value) return " = " + Expression(field.type, *field.value);
+        return field.type.symbol->kind == Symbol::Number ? "{}" : "";
     }
 
-    std::string Default(const Field& field) const {
-        const Symbol& symbol = program_.Resolve(file_, field.type);
-        const bool isEnum = symbol.kind == Symbol::Scalar && symbol.file;
-        if (field.value.empty()) return symbol.kind == Symbol::Scalar ? "{}" : "";
-        return isEnum ? "{" + field.value + "}" : " = " + field.value;
+    void ConfirmLayout(const Definition& definition, const Extent& extent) {
+        out_ << "static_assert(sizeof(" << definition.name << ") == " << extent.size << " && alignof("
+             << definition.name << ") == " << extent.align << ");\n";
     }
 
     void WriteDescriptor(const Record& record) {
-        const std::string fields = Flat(record.name) + "_fields";
-        out_ << "\nnamespace {\nconstinit const yva::FieldEntry " << fields << "[] = {\n";
-        if (!record.base.name.empty()) out_ << "    yva::BaseField<" << Name(file_, record.base) << ">(),\n";
-        for (const Field& field : record.fields) {
-            if (field.name.empty()) continue;
-            out_ << "    yva::Field<decltype(" << record.name << "::" << field.name << ")>(\"" << field.name
-                 << "\", offsetof(" << record.name << ", " << field.name << ")),\n";
+        if (record.idOnly) return;
+        Enter(record.space);
+        out_ << "\n";
+        ConfirmLayout(record, *layout_.Of(record));
+        if (record.undescribed) return;
+        const std::string fields = record.name + "_fields";
+        out_ << "namespace {\nconstinit const yva::FieldEntry " << fields << "[] = {\n";
+        if (record.base) out_ << "    yva::BaseField<" << CppName(*record.base) << ">(),\n";
+        for (const std::size_t row : record.rows) {
+            const Field& field = record.fields[row];
+            std::string entry = "yva::Field<" + CppName(field.type) + ">(\"" + field.name + "\", offsetof(" +
+                                record.name + ", " + field.name + "))";
+            if (field.helperless) entry = "yva::WithoutHelper(" + entry + ")";
+            out_ << "    " << entry << ",\n";
         }
         out_ << "    yva::endOfFields,\n};\n}\n"
              << "constinit const yva::TypeDescriptor " << record.name << "::typeDescriptor =\n    yva::MakeDescriptor<"
-             << record.name << ">(\"" << (record.shownName.empty() ? Split(record.name).second : record.shownName)
-             << "\", " << fields << ");\n";
+             << record.name << ">(\"" << ShownName(record, HasFullName(record)) << "\", " << fields << ");\n";
     }
 
-    // The parameter of an argument: scalars in by value, all else in by const reference, objects as pointers.
-    std::string Parameter(const File& file, const Argument& argument) const {
-        const Symbol& symbol = program_.Resolve(file, argument.type);
-        const std::string name = Name(file, argument.type);
-        const bool in = argument.direction == "In";
-        if (symbol.kind == Symbol::Interface) return name + (in ? "*" : "**");
-        if (symbol.kind == Symbol::Text) return "const " + name + "*";
-        if (argument.type.suffix == '*') return (in ? "const " : "") + name + "*";
-        if (!in) return name + "&";
-        const bool byValue = symbol.kind == Symbol::Scalar && argument.type.suffix == 0 && argument.type.length.empty();
-        return byValue ? name : "const " + name + "&";
+    bool HasFullName(const Record& record) const {
+        bool full = false;
+        ForEachTable([&](const Table& table) {
+            full |= table.fullNames && std::ranges::any_of(table.rows, [&](const Table::Row& row) {
+                        return row.type.symbol->record == &record;
+                    });
+        });
+        return full;
     }
 
-    // The methods of an interface, those of its bases first, each with the file whose names it uses.
-    struct KnownMethod {
-        const File* file;
-        const Method* method;
-        std::string name;
-    };
-    std::vector<KnownMethod> Methods(const File& file, const Interface& interface) const {
-        std::vector<KnownMethod> methods;
-        if (!interface.base.name.empty()) {
-            const Symbol& base = program_.Resolve(file, interface.base);
-            if (!base.interface) throw Error(interface.base.at, "'" + interface.base.name + "' is no interface");
-            if (base.file == &file && base.interface >= &interface) {
-                throw Error(interface.base.at,
-                            "'" + interface.base.name + "' has to stand before what derives from it");
-            }
-            methods = Methods(*base.file, *base.interface);
-        }
-        for (const Method& method : interface.methods) {
-            const std::string name = method.name == "_" ? "Method" + std::to_string(methods.size()) : method.name;
-            if (std::ranges::find(methods, name, &KnownMethod::name) != methods.end()) {
-                throw Error(method.at, "'" + interface.name + "' has a method '" + name + "' already");
-            }
-            methods.push_back({&file, &method, name});
-        }
+    // The methods of an interface, those of its bases first.
+    static std::vector<const Method*> Methods(const Interface& interface) {
+        std::vector<const Method*> methods;
+        if (interface.base) methods = Methods(*interface.base->symbol->interface);
+        for (const Method& method : interface.methods) methods.push_back(&method);
         return methods;
     }
 
     void WriteInterface(const Interface& interface) {
-        out_ << "\n";
-        WriteLine(interface.at);
-        InSpace(interface.name, [&](const std::string& last) { WriteInterface(interface, last); });
-    }
-
-    void WriteInterface(const Interface& interface, const std::string& name) {
-        out_ << "struct " << name << " : "
-             << (interface.base.name.empty() ? "yva::IObject" : Name(file_, interface.base)) << " {\n"
-             << "    static constexpr std::uint32_t iid = " << interface.id << ";\n";
-        if (!interface.declaredOnly) out_ << "    static const yva::remoting::ProxyStubTableRow remoting;\n";
-        for (const KnownMethod& known : Methods(file_, interface)) {
-            if (std::ranges::none_of(interface.methods, [&](const Method& own) { return &own == known.method; })) {
-                continue;
+        Enter(interface.space);
+        out_ << "\nstruct " << interface.name << " : " << (interface.base ? CppName(*interface.base) : "yva::IObject")
+             << " {\n"
+             << "    static constexpr std::uint32_t iid = " << Hex(interface.id) << ";\n";
+        if (!interface.idOnly) out_ << "    static const yva::remoting::ProxyStubTableRow remoting;\n";
+        for (const Method& method : interface.methods) {
+            out_ << "    virtual yva::result_t " << MethodName(method) << "(";
+            for (const Argument& argument : method.arguments) {
+                out_ << (&argument == &method.arguments.front() ? "" : ", ") << Parameter(argument);
             }
-            WriteLine(known.method->at);
-            out_ << "    virtual yva::result_t " << known.name << "(";
-            for (const Argument& argument : known.method->arguments) {
-                out_ << (&argument == &known.method->arguments.front() ? "" : ", ") << Parameter(file_, argument);
-            }
-            out_ << ")" << (known.method->isConst ? " const" : "") << " = 0;\n";
+            out_ << ")" << (method.isConst ? " const" : "") << " = 0;\n";
         }
         out_ << "};\n";
     }
 
     void WriteProxyAndStub(const Interface& interface) {
-        const std::vector<KnownMethod> methods = Methods(file_, interface);
-        const std::string proxy = Flat(interface.name) + "_Proxy";
-        const std::string table = Flat(interface.name) + "_methods";
+        Enter(interface.space);
+        const std::vector<const Method*> methods = Methods(interface);
+        const std::string proxy = interface.name + "_Proxy";
+        const std::string table = interface.name + "_methods";
         out_ << "\nnamespace {\nclass " << proxy << " final : public yva::remoting::ProxyObject3<" << interface.name
              << "> {\n";
         for (std::size_t index = 0; index < methods.size(); ++index) {
-            const KnownMethod& known = methods[index];
-            std::string parameters;
-            std::string arguments = std::to_string(index);
-            for (const Argument& argument : known.method->arguments) {
-                const std::string name = "a" + std::to_string(&argument - known.method->arguments.data());
-                parameters += (parameters.empty() ? "" : ", ") + Parameter(*known.file, argument) + " " + name;
+            const Method& method = *methods[index];
+            std::string parameters, arguments;
+            for (const Argument& argument : method.arguments) {
+                const std::string name = "a" + std::to_string(&argument - method.arguments.data());
+                parameters += (parameters.empty() ? "" : ", ") + Parameter(argument) + " " + name;
                 arguments += ", " + name;
             }
-            out_ << "    yva::result_t " << known.name << "(" << parameters << ")"
-                 << (known.method->isConst ? " const" : "") << " override { return Call(" << arguments << "); }\n";
+            out_ << "    yva::result_t " << MethodName(method) << "(" << parameters << ")"
+                 << (method.isConst ? " const" : "") << " override { return "
+                 << (method.uncarried ? "Uncarried()" : "Call(" + std::to_string(index) + arguments + ")") << "; }\n";
         }
         out_ << "};\nconstexpr std::array<yva::remoting::MethodRow, " << methods.size() << "> " << table << " = {\n";
-        for (const KnownMethod& known : methods) {
-            out_ << "    yva::remoting::Method<&" << interface.name << "::" << known.name;
-            for (const Argument& argument : known.method->arguments) {
-                out_ << ", yva::remoting::" << argument.direction;
-            }
-            out_ << ">(";
-            if (!known.method->controller.empty()) out_ << "yva::remoting::Controller::" << known.method->controller;
-            out_ << "),\n";
-        }
+        for (const Method* method : methods) WriteRow(interface, *method);
         out_ << "};\n}\nconstinit const yva::remoting::ProxyStubTableRow " << interface.name
              << "::remoting =\n    yva::remoting::MakeProxyStubRow<" << interface.name << ", " << proxy << ">(" << table
              << ");\n";
     }
 
+    void WriteRow(const Interface& interface, const Method& method) {
+        if (method.uncarried) {
+            out_ << "    yva::remoting::uncarriedMethod,\n";
+            return;
+        }
+        out_ << "    yva::remoting::Method<&" << interface.name << "::" << MethodName(method);
+        for (const Argument& argument : method.arguments) out_ << ", yva::remoting::" << argument.direction;
+        out_ << ">(";
+        const std::string controller = method.controller.empty() ? "None" : method.controller;
+        if (controller != "None" || method.prioritized) out_ << "yva::remoting::Controller::" << controller;
+        if (method.prioritized) out_ << ", yva::remoting::CallPriority::AllParts";
+        out_ << "),\n";
+    }
+
     void WriteClasses() {
+        Enter(file_.component);
         std::string classes;
-        const auto write = [&](const std::vector<Table>& tables, const std::string& name, const std::string& row,
-                               const std::string& implementation, const auto& entry) {
-            for (std::size_t i = 0; i < tables.size(); ++i) {
-                const std::string rows = name + std::to_string(i);
-                out_ << "constinit const " << row << " " << rows << "Rows[] = {\n";
-                for (const Type& type : tables[i].rows) out_ << "    " << entry(Name(file_, type)) << ",\n";
-                out_ << "};\nconstinit const " << implementation << "::Table " << rows << " = " << rows << "Rows;\n";
-                classes +=
-                    "    yva::MakeObjectClass<" + implementation + ">(" + tables[i].classId + ", " + rows + "),\n";
-            }
+        int number = 0;
+        const auto write = [&](const Table& table, const std::string& row, const std::string& implementation,
+                               const auto& entry) {
+            const std::string name = "table" + std::to_string(number++);
+            out_ << "constinit const " << row << " " << name << "Rows[] = {\n";
+            for (const Table::Row& each : table.rows) out_ << "    " << entry(each.type.symbol->cppName) << ",\n";
+            out_ << "};\nconstinit const " << implementation << "::Table " << name << " = " << name << "Rows;\n";
+            classes += "    yva::MakeObjectClass<" + implementation + ">(" + Hex(table.classId) + ", " + name + "),\n";
         };
         out_ << "\nnamespace {\n";
-        write(file_.registries, "registry", "yva::RegistryRow", "yva::TypeDescriptorStaticRegistry",
-              [](const std::string& type) { return "yva::MakeRegistryRow<" + type + ">()"; });
-        write(file_.factories, "factory", "yva::remoting::ProxyStubTableRow* const",
-              "yva::remoting::ProxyStubStaticFactoryImpl",
-              [](const std::string& type) { return "&" + type + "::remoting"; });
-        out_ << "constinit const yva::ObjectClass classRows[] = {\n"
-             << classes << "};\n}\n"
-             << "constinit const std::span<const yva::ObjectClass> classes = classRows;\n";
+        ForEachTable([&](const Table& table) {
+            if (table.rows[0].type.symbol->record) {
+                write(table, "yva::RegistryRow", "yva::TypeDescriptorStaticRegistry",
+                      [](const std::string& type) { return "yva::MakeRegistryRow<" + type + ">()"; });
+            } else {
+                write(table, "yva::remoting::ProxyStubTableRow* const", "yva::remoting::ProxyStubStaticFactoryImpl",
+                      [](const std::string& type) { return "&" + type + "::remoting"; });
+            }
+        });
+        if (!classes.empty()) out_ << "constinit const yva::ObjectClass classRows[] = {\n" << classes << "};\n";
+        out_ << "}\nconstinit const std::span<const yva::ObjectClass> classes"
+             << (classes.empty() ? ";\n" : " = classRows;\n");
     }
 
     const Program& program_;
     const File& file_;
+    Layout layout_;
     std::ostringstream out_;
+    std::string space_;
 };
+
+// The names of the components, with the class ids of each as C++ lists them.
+std::map<std::string, std::string> ClassIds(const Program& program) {
+    std::map<std::string, std::string> ids;
+    for (const auto& file : program.files()) {
+        for (const auto* tables : {&file->registries, &file->factories}) {
+            for (const Table& table : *tables) {
+                std::string& list = ids[file->component];
+                list += (list.empty() ? "" : ", ") + Hex(table.classId);
+            }
+        }
+    }
+    return ids;
+}
 
 }  // namespace
 
-std::string WriteComponentsHeader(const std::vector<const File*>& files) {
-    std::ostringstream ids, rows;
-    for (const File* file : files) {
-        if (!HasClasses(*file)) continue;
-        ids << "inline constexpr std::uint32_t " << file->path << "[] = {";
-        for (const auto* tables : {&file->registries, &file->factories}) {
-            for (const Table& table : *tables) ids << table.classId << ", ";
-        }
-        ids << "};\n";
-        rows << "    {\"" << file->path << "\", " << file->path << "},\n";
+std::string WriteHeader(const Program& program, const File& file) {
+    return Writer(program, file).Header();
+}
+std::string WriteSource(const Program& program, const File& file) {
+    return Writer(program, file).Source();
+}
+
+std::string WriteComponentsHeader(const Program& program) {
+    std::string ids, rows;
+    for (const auto& [component, list] : ClassIds(program)) {
+        ids += "inline constexpr std::uint32_t " + component + "[] = {" + list + "};\n";
+        rows += "    {\"" + component + "\", " + component + "},\n";
     }
     return "#pragma once\n\n#include <cstdint>\n#include <span>\n\n"
            "// The class ids that the module answers, by component.\nnamespace components {\n\n" +
-           ids.str() +
+           ids +
            "\nstruct Component {\n    const char* name;\n    std::span<const std::uint32_t> classIds;\n};\n"
            "inline constexpr Component known[] = {\n" +
-           rows.str() + "};\n\n}  // namespace components\n";
+           rows + "};\n\n}  // namespace components\n";
 }
 
-std::string WriteComponentsSource(const std::vector<const File*>& files) {
-    std::ostringstream includes, rows;
-    for (const File* file : files) {
-        if (!HasClasses(*file)) continue;
-        includes << "#include \"" << HeaderOf(*file) << "\"\n";
-        rows << "    &" << file->cppSpace << "::classes,\n";
+std::string WriteComponentsSource(const Program& program) {
+    std::string declarations, rows;
+    for (const auto& [component, list] : ClassIds(program)) {
+        declarations += "namespace " + component + " {\nextern const std::span<const yva::ObjectClass> classes;\n}\n";
+        rows += "    &" + component + "::classes,\n";
     }
-    return includes.str() + "#include \"yva/rtl/module.h\"\n\nnamespace {\n\n" +
-           "constinit const std::span<const yva::ObjectClass>* const rows[] = {\n" + rows.str() +
-           "};\n\n}  // namespace\n\n"
-           "constinit const std::span<const std::span<const yva::ObjectClass>* const> yva::components = rows;\n";
-}
-
-std::string WriteHeader(const Program& program) {
-    return Writer(program).Header();
-}
-std::vector<std::string> WriteSources(const Program& program, std::size_t count) {
-    return Writer(program).Sources(count);
+    return "#include \"yva/rtl/module.h\"\n\n" + declarations +
+           "\nnamespace {\nconstinit const std::span<const yva::ObjectClass>* const rows[] = {\n" + rows +
+           "};\n}\n\nconstinit const std::span<const std::span<const yva::ObjectClass>* const> yva::components = "
+           "rows;\n";
 }
 
 }  // namespace idl

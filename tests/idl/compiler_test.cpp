@@ -2,102 +2,160 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 #include "idl/check.h"
+#include "idl/show.h"
 #include "idl/writer.h"
 
 namespace {
 
 class CompilerTest : public testing::Test {
 protected:
-    void SetUp() override { std::filesystem::create_directories(root_ + "/test"); }
     void TearDown() override { std::filesystem::remove_all(root_); }
 
-    // The fault that the compiler finds in a component with this definition; empty for none.
-    std::string ErrorOf(const std::string& definition) {
-        const std::string path = root_ + "/test/test.idl";
-        std::ofstream(path) << "component test;\n" << definition;
-        try {
-            const idl::Program program(root_, "test");
-            idl::Ids ids;
-            idl::Check(program, ids);
-            header_ = idl::WriteHeader(program);
-            source_ = idl::WriteSources(program, 1).front();
-            return {};
-        } catch (const std::exception& error) {
-            std::string text = error.what();
-            EXPECT_EQ(text.find(path + ":"), 0u) << text;
-            for (const std::string& known : {path + ":", root_ + "/"}) {
-                for (std::size_t at; (at = text.find(known)) != text.npos;) text.erase(at, known.size());
-            }
-            return text;
+    // Compiles definition files, by their path without the ending, and gives the faults.
+    std::string Compile(const std::map<std::string, std::string>& files) {
+        TearDown();
+        for (const auto& [path, text] : files) {
+            std::filesystem::create_directories(std::filesystem::path(root_ + "/" + path).parent_path());
+            std::ofstream(root_ + "/" + path + ".idl") << text;
         }
+        idl::Faults faults;
+        const idl::Program program(root_, faults);
+        idl::Check(program, faults);
+        written_.clear();
+        if (faults.empty()) {
+            for (const auto& file : program.files()) {
+                const std::string path = file->component + "/" + file->name;
+                written_[path + ".h"] = idl::WriteHeader(program, *file);
+                written_[path + ".cpp"] = idl::WriteSource(program, *file);
+            }
+        }
+        return WithoutRoot(faults.Text());
+    }
+    std::string WithoutRoot(std::string text) const {
+        for (std::size_t at; (at = text.find(root_ + "/")) != text.npos;) text.erase(at, root_.size() + 1);
+        return text;
     }
 
     const std::string root_ = testing::TempDir() + "idl_compiler_test";
-    std::string header_;
-    std::string source_;
+    std::map<std::string, std::string> written_;
 };
 
 TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
     struct Case {
         const char* definition;
-        const char* error;
+        const char* faults;
     };
     const Case cases[] = {
-        {"record A 1 { u32 }", "2:18: error: expected the name of a field, or _, not '}'"},
-        {"record A 1 { u32 a }", "2:20: error: expected ';', not '}'"},
-        {"record A 1 {\n    u33 a;\n}", "3:5: error: 'u33' is not defined here or in an import"},
-        {"record A 1 {}\nrecord A 2 {}", "3:8: error: 'test::A' is defined twice"},
-        {"record A { }", "2:10: error: expected the type id, not '{'"},
-        {"record A 1 { u32 a = ; }", "2:22: error: expected a value, not ';'"},
-        {"record A 1 { u32 a = \"text; }", "2:22: error: this text has no end"},
-        {"record A 256 : B { }", "2:16: error: 'B' is not defined here or in an import"},
-        {"record A 256 : B { }\ninterface B 2;", "2:16: error: 'B' is no record"},
-        {"record A 256 { B b; }\nrecord B 257 { A a; }", "3:16: error: 'A' contains itself"},
-        {"interface A 1 { a(u32); }", "2:19: error: expected in, out or inout, not 'u32'"},
-        {"interface A 1 { a(in u32) }", "2:27: error: expected ';', not '}'"},
-        {"interface A 1 : B {}\nrecord B 256 {}", "2:17: error: 'B' is no interface"},
-        {"row A;", "2:1: error: there is no table for this row"},
-        {"registry 1;\nrow A;", "3:5: error: 'A' is not defined here or in an import"},
-        {"import test;", "2:8: error: 'test' imports this file"},
-        {"immovable interface A 1;", "2:11: error: expected a definition, not 'interface'"},
-        {"interface A 1 { a(in any); }", "2:22: error: 'any' cannot be an argument"},
-        {"interface A 1 { a(in optional<u8[16]>); }", "2:22: error: 'optional' cannot be an argument"},
-        {"import other;", "2:8: error: there is no component 'other': other/other.idl cannot be read"},
-        {"enum E;\nenum E;", "3:6: error: 'test::E' is defined twice"},
-        {"enum u32;", "2:6: error: 'u32' is a type that every definition knows"},
-        {"record A 0xzz {}", "2:10: error: expected the type id, not '0xzz'"},
-        {"record A 99999999999999999999 {}", "2:10: error: expected the type id, not '99999999999999999999'"},
-        {"record A 0xff {}", "2:8: error: a type id is above 0xff"},
-        {"record A 0xfff {}\nrecord B 4095 {}", "3:8: error: this id is taken by 2"},
-        {"record A 1 { u32 a; u8 a; }", "2:21: error: 'A' has a member 'a' already"},
-        {"record A 256 { optional<A> a; }", "2:25: error: 'A' contains itself"},
-        {"record A 1 { I a; }\ninterface I 2;", "2:14: error: 'I' can only be an argument"},
-        {"record A 1 { vector<vector<u8>> a; }", "2:21: error: 'vector' cannot stand in brackets"},
-        {"record A 1 { string8[2] a; }", "2:14: error: 'string8' cannot be in an array"},
-        {"registry 1;", "2:10: error: there is no record with a descriptor for this table"},
-        {"interface A 1 { a(); a(in u32); }", "2:22: error: 'A' has a method 'a' already"},
-        {"interface A 1 { a(in u32); }\ninterface B 2 : A { a(in bool); }",
-         "3:21: error: 'B' has a method 'a' already"},
-        {"interface A 1 subscription { impersonated a(in A); }", "2:43: error: a subscription cannot be impersonated"},
-        {"record A 256 { u32 serid; }", "2:16: error: 'A' has a member 'serid' already"},
-        {"interface A 1 : A { a(); }", "2:17: error: 'A' has to stand before what derives from it"},
-        {"interface A 1 { a(out text8); }", "2:23: error: 'text8' can only be an in argument"},
-        {"interface A 1 { a(in u32*); }", "2:22: error: 'u32' cannot be passed by pointer"},
-        {"interface A 1 { a(in u32[4]); }", "2:22: error: 'u32' cannot be an argument"},
-        {"interface A 1 subscription { a(in A); }",
-         "2:30: error: a subscription has at least two methods, each with the subscriber as its argument"},
-        {"interface A 1 {", "2:16: error: expected the name of a method, or _ before the end of the file"},
+        {"undescribed record A 0x101 { u32 }", "1:34: expected the name of a member, or _, not '}'"},
+        {"undescribed record A 0x101 { u32 a }", "1:36: expected ';', not '}'"},
+        {"undescribed record A 0x101 {\n    u33 a;\n}", "2:5: 'u33' is not defined"},
+        {"undescribed record A 0x101 {}\nundescribed record A 0x102 {}", "2:20: 'test::A' is defined twice"},
+        {"undescribed record A { }", "1:22: expected the type id, not '{'"},
+        {"undescribed record A 92b7e05a { }", "1:22: expected the type id with 0x before it, not '92b7e05a'"},
+        {"undescribed record A e05a92b7 { }", "1:22: expected the type id with 0x before it, not 'e05a92b7'"},
+        {"undescribed record A_92b7e05a 0x92b7e05a { }", "1:31: the id stands in the name already"},
+        {"undescribed record A 0x101 { u32 a = ; }", "1:38: expected a value, not ';'"},
+        {"undescribed record A 0x101 : B { }\ninterface B 0x2;", "1:30: 'B' is no record"},
+        {"undescribed record A 0x101 { B b; }\nundescribed record B 0x102 { A a; }", "2:30: 'A' contains itself"},
+        {"undescribed record A 0x101 { optional<A> a; }", "1:39: 'A' contains itself"},
+        {"undescribed record A 0x101 size 9 { u32 a; u8 b; }", "1:20: 'A' takes 8 bytes, not 9"},
+        {"undescribed record A 0x101 { u32 class; }", "1:30: 'class' is a word of C++ and cannot be a name"},
+        {"undescribed record A 0x101 { u32 serid; }", "1:30: 'A' has a member 'serid' already"},
+        {"undescribed record A 0x101 { u8 a = 256; }", "1:37: '256' does not fit into u8"},
+        {"undescribed record A 0x101 { u32 a = \"b\"; }", "1:38: expected a number, not 'b'"},
+        {"undescribed record A 0x101 { string8 a = 1; }", "1:42: the default of 'string8' is a text in quotes"},
+        {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' to give another default"},
+        {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
+        {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
+        {"undescribed record A 0x101 { vector<vector<u8>> a; }", "1:37: 'vector' cannot stand in brackets"},
+        {"undescribed record A 0x101 { string8[2] a; }", "1:30: 'string8' cannot be in an array"},
+        {"undescribed record A 0xff {}", "1:20: a type id is above 0xff"},
+        {"undescribed record A 0xfff {}\nundescribed record B 0xfff {}", "2:20: this id is taken by test/test.idl:1"},
+        {"record A 0x101 {}", "1:8: 'A' stands in no table: list it, or call it unlisted"},
+        {"registry 0x1 { A; }\nunlisted record A 0x101 {}", "2:17: 'A' is called unlisted, but stands in a table"},
+        {"registry 0x1;", "1:10: there is no record with a descriptor for this table"},
+        {"registry 0x1 { I; }\ninterface I 0x2;", "1:16: 'I' is no record with a descriptor"},
+        {"row A;", "1:5: expected a row only behind the table that it is for, not 'A'"},
+        {"enum u32;", "1:6: 'u32' is a type that every definition knows"},
+        {"immovable interface A 0x1;", "1:11: expected a definition, not 'interface'"},
+        {"unlisted interface A 0x1 { a(u32); }", "1:30: expected in, out or inout, not 'u32'"},
+        {"unlisted interface A 0x1 { a(); 2(); }", "1:33: this is method 1, not 2"},
+        {"unlisted interface A 0x1 { a(); a(in u32); }", "1:33: 'A' has a method 'a' already"},
+        {"unlisted interface A 0x1 { a(); }\nunlisted interface B 0x2 : A { a(); }",
+         "2:32: 'B' has a method 'a' already"},
+        {"unlisted interface A 0x1 subscription { impersonated a(in A); }",
+         "1:54: a subscription cannot be impersonated"},
+        {"unlisted interface A 0x1 subscription { a(in A); }",
+         "1:41: a subscription has at least two methods, each with the subscriber as its argument"},
+        {"unlisted interface A 0x1 { a(out text8); }", "1:34: 'text8' can only be an in argument"},
+        {"unlisted interface A 0x1 { a(in copy u32); }", "1:38: 'u32' cannot be copied"},
+        {"unlisted interface A 0x1 {", "1:27: expected '}' before the end of the file"},
+        {"type A size 4 align 4;\nnamespace test::A;\nenum B;", "1:6: 'test::A' is a namespace, too"},
     };
     for (const Case& each : cases) {
-        EXPECT_EQ(ErrorOf(each.definition), each.error) << each.definition;
+        std::string faults = Compile({{"test/test", each.definition}});
+        for (const std::string known : {"test/test.idl:1:", "test/test.idl:2:", "test/test.idl:3:"}) {
+            if (faults.starts_with(known)) faults.erase(0, known.size() - 2);
+        }
+        if (const auto at = faults.find(" error:"); at != faults.npos) faults.erase(at, 7);
+        EXPECT_EQ(faults, each.faults + std::string("\n")) << each.definition;
     }
 }
 
-TEST_F(CompilerTest, PutsRecordsInTheOrderThatTheyNeed) {
-    EXPECT_EQ(ErrorOf("record Outer 0x101 { vector<Inner> all; }\nrecord Inner 0x102 { u32 a; }\n"), "");
-    EXPECT_LT(header_.find("struct Inner {"), header_.find("struct Outer {"));
+TEST_F(CompilerTest, TellsAllFaultsOfAllFilesAtOnce) {
+    EXPECT_EQ(
+        Compile({{"first/first",
+                  "registry 0x1;\nrecord A 0x101 {\n  u33 a;\n  u32 a\n  ;\n  u32;\n}\nrecord B 0x102 { A a; }"},
+                 {"first/other", "unlisted record C 0x103 { second::D d; }\nunlisted interface I 0x2 { a(in D); }"},
+                 {"second/second", "unlisted record D 0x104 { first::C c; }"},
+                 {"third/wrong", ""}}),
+        "first/first.idl:3:3: error: 'u33' is not defined\n"
+        "first/first.idl:4:3: error: 'A' has a member 'a' already\n"
+        "first/first.idl:6:6: error: expected the name of a member, or _, not ';'\n"
+        "first/other.idl:2:33: error: 'D' is called 'second::D' here\n"
+        "second/second.idl:1:27: error: 'first::C' closes a circle: first/other.idl needs records of this file in "
+        "turn\n"
+        "third:1:1: error: this component has no file third.idl\n");
+}
+
+TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
+    const std::string text = "registry 0x1;\nrecord A 0x101 { u32 a = 1; }";
+    EXPECT_EQ(Compile({{"test/test", text}}), "");
+    const auto before = written_;
+    EXPECT_EQ(Compile({{"test/test", "// What it is.\n" + text + "  // The end.\n"}}), "");
+    EXPECT_EQ(written_, before);
+    EXPECT_EQ(Compile({{"test/test", "registry 0x1;\nrecord A 0x101 { u32 a = 2; }"}}), "");
+    EXPECT_NE(written_["test/test.h"], before.at("test/test.h"));
+}
+
+TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
+    ASSERT_EQ(Compile({{"test/test",
+                        "unlisted record A_00000101 { bool a; }\n"
+                        "unlisted record B 0x102 : A_00000101 { vector<u32> b = { 1, 2 }; }\n"
+                        "unlisted interface I 0xced92584 { impersonated Find(in copy string8, out I); 1; }"}}),
+              "");
+    idl::Faults faults;
+    const idl::Program program(root_, faults);
+    EXPECT_EQ(WithoutRoot(Show(program, "B")),
+              "// test/test.idl:2\n"
+              "record test::B 0x00000102 size 40 : A_00000101 {\n"
+              "     0     1  bool a;\n"
+              "     8    32  vector<u32> b = { 1, 2 };\n"
+              "}\n");
+    const std::string interface =
+        "// test/test.idl:3\n"
+        "interface test::I 0xced92584 {\n"
+        "     0  impersonated Find(in copy string8, out I);\n"
+        "     1  1;\n"
+        "}\n";
+    for (const char* name : {"I", "test::I", "0xced92584", "ced92584", "3470337412"}) {
+        EXPECT_EQ(WithoutRoot(Show(program, name)), interface) << name;
+    }
+    EXPECT_NE(Show(program, "A"), "");
+    EXPECT_EQ(Show(program, "C"), "");
 }
 
 }  // namespace

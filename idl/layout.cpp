@@ -1,0 +1,79 @@
+#include "idl/layout.h"
+
+#include <algorithm>
+
+namespace idl {
+namespace {
+
+std::uint32_t RoundUp(std::uint32_t size, std::uint32_t align) {
+    return (size + align - 1) / align * align;
+}
+
+// Whether there is nothing in a record: as a base it takes no room.
+bool IsEmpty(const Record& record) {
+    return record.fields.empty() && !record.polymorphic &&
+           (!record.base || !record.base->symbol || !record.base->symbol->record ||
+            IsEmpty(*record.base->symbol->record));
+}
+
+}  // namespace
+
+std::optional<Extent> Layout::Of(const Type& type) {
+    if (!type.symbol) return {};
+    std::optional<Extent> extent = Extent{type.symbol->size, type.symbol->align};
+    if (type.symbol->record) {
+        extent = Of(*type.symbol->record);
+    } else if (extent->size == 0) {
+        // A value with the byte behind it that tells whether it is there.
+        if (type.arguments.empty()) return {};
+        extent = Of(type.arguments[0]);
+        if (extent) extent->size = RoundUp(extent->size + 1, extent->align);
+    }
+    if (extent && type.length != 0) extent->size *= type.length;
+    return extent;
+}
+
+std::optional<Extent> Layout::Of(const Record& record) {
+    return Find(record).extent;
+}
+
+std::vector<std::uint32_t> Layout::Offsets(const Record& record) {
+    return Find(record).offsets;
+}
+
+const Layout::Known& Layout::Find(const Record& record) {
+    const auto [entry, isNew] = known_.try_emplace(&record);
+    if (isNew) {
+        // While this goes on, the record is unknown: one that contains itself stays so.
+        Known computed = Compute(record);
+        entry->second = std::move(computed);
+    }
+    return entry->second;
+}
+
+Layout::Known Layout::Compute(const Record& record) {
+    Known known;
+    if (record.idOnly || record.faulty) return known;
+    Extent all;
+    if (record.polymorphic) all = {8, 8};
+    std::uint32_t ownAlign = 1;
+    if (record.base) {
+        const auto base = Of(*record.base);
+        if (!base || !record.base->symbol->record) return known;
+        if (!IsEmpty(*record.base->symbol->record)) all = *base;
+        ownAlign = base->align;  // the members of a derived record start behind the whole base, never in its padding
+    }
+    for (const Field& field : record.fields) {
+        const auto extent = Of(field.type);
+        if (!extent) return known;
+        ownAlign = std::max(ownAlign, extent->align);
+        known.offsets.push_back(RoundUp(all.size, ownAlign));
+        all.size = known.offsets.back() + extent->size;
+        all.align = std::max(all.align, ownAlign);
+        ownAlign = 1;
+    }
+    known.extent = Extent{std::max(1u, RoundUp(all.size, all.align)), all.align};
+    return known;
+}
+
+}  // namespace idl

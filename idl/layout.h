@@ -1,0 +1,36 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+
+#include "idl/model.h"
+
+namespace idl {
+
+struct Extent {
+    std::uint32_t size = 0;
+    std::uint32_t align = 1;
+};
+
+// How the C++ compiler lays out records. The generated code asks it to confirm every size.
+class Layout {
+public:
+    // The room that a member of this type takes; nothing when a fault makes that unknown.
+    std::optional<Extent> Of(const Type& type);
+    std::optional<Extent> Of(const Record& record);
+    // Where the members of a record stand, by their number.
+    std::vector<std::uint32_t> Offsets(const Record& record);
+
+private:
+    struct Known {
+        std::optional<Extent> extent;
+        std::vector<std::uint32_t> offsets;
+    };
+    const Known& Find(const Record& record);
+    Known Compute(const Record& record);
+
+    std::map<const Record*, Known> known_;
+};
+
+}  // namespace idl

@@ -1,0 +1,72 @@
+#include "idl/lexer.h"
+
+#include <cctype>
+
+namespace idl {
+namespace {
+
+bool IsWordPart(char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
+}
+bool IsBlank(char c) {
+    return std::isspace(static_cast<unsigned char>(c)) != 0;
+}
+
+}  // namespace
+
+std::string Lexer::Take(std::size_t count) {
+    const std::string taken(rest().substr(0, count));
+    offset_ += taken.size();
+    for (const char c : taken) {
+        if (c == '\n') {
+            ++at_.line;
+            at_.column = 1;
+        } else {
+            ++at_.column;
+        }
+    }
+    return taken;
+}
+
+template <class Predicate>
+std::string Lexer::TakeWhile(Predicate predicate) {
+    std::size_t count = 0;
+    while (count < rest().size() && predicate(rest()[count])) ++count;
+    return Take(count);
+}
+
+Token Lexer::Next() {
+    while (TakeWhile(IsBlank), rest().starts_with("//")) TakeWhile([](char c) { return c != '\n'; });
+
+    Token token{.at = at_};
+    if (rest().empty()) return token;
+    const char first = rest().front();
+    if (std::isdigit(static_cast<unsigned char>(first)) || first == '-') {
+        token.kind = Token::Number;
+        token.text = Take(1);
+        token.text += TakeWhile(IsWordPart);
+    } else if (IsWordPart(first)) {
+        token.kind = Token::Word;
+        token.text = TakeWhile(IsWordPart);
+        while (rest().starts_with("::")) {
+            token.text += Take(2);
+            token.text += TakeWhile(IsWordPart);
+        }
+    } else if (first == '"') {
+        token.kind = Token::Text;
+        Take(1);
+        bool escaped = false;
+        token.text = TakeWhile([&](char c) {
+            const bool goesOn = c != '\n' && (c != '"' || escaped);
+            escaped = c == '\\' && !escaped;
+            return goesOn;
+        });
+        if (Take(1) != "\"") faults_.Add(token.at, "this text has no end");
+    } else {
+        token.kind = Token::Sign;
+        token.text = Take(1);
+    }
+    return token;
+}
+
+}  // namespace idl

@@ -1,0 +1,118 @@
+#include "idl/order.h"
+
+#include <functional>
+#include <set>
+
+namespace idl {
+namespace {
+
+using Visitor = std::function<void(const Type&)>;
+
+// Calls the function with every type that has to be complete before the record is. A vector may hold records of the
+// type that it is a member of.
+void VisitNeeds(const Record& record, const Visitor& visit) {
+    const Visitor visitType = [&](const Type& type) {
+        const bool isApart = type.name == "vector" || type.name == "owned";
+        for (const Type& argument : type.arguments) {
+            if (!isApart || !argument.symbol || argument.symbol->record != &record) visitType(argument);
+        }
+        if (type.symbol && type.symbol->file) visit(type);
+    };
+    if (record.base) visitType(*record.base);
+    for (const Field& field : record.fields) visitType(field.type);
+}
+// An argument needs no more than a declaration; only a type made by hand has none but its definition.
+void VisitNeeds(const Interface& interface, const Visitor& visit) {
+    if (interface.base && interface.base->symbol && interface.base->symbol->file) visit(*interface.base);
+    for (const Method& method : interface.methods) {
+        for (const Argument& argument : method.arguments) {
+            const Symbol* symbol = argument.type.symbol;
+            if (symbol && symbol->kind == Symbol::Value && symbol->file) visit(argument.type);
+        }
+    }
+}
+
+const Record* DefinitionOf(const Symbol& symbol, const Record*) {
+    return symbol.record;
+}
+const Interface* DefinitionOf(const Symbol& symbol, const Interface*) {
+    return symbol.interface;
+}
+
+template <class Definition>
+std::vector<const Definition*> Ordered(const File& file, const std::deque<Definition>& definitions,
+                                       const std::function<void(const Type&)>& onCircle) {
+    std::vector<const Definition*> ordered;
+    std::set<const Definition*> open, done;
+    const std::function<void(const Definition&)> visit = [&](const Definition& definition) {
+        open.insert(&definition);
+        VisitNeeds(definition, [&](const Type& type) {
+            const Definition* needed = DefinitionOf(*type.symbol, &definition);
+            if (!needed || type.symbol->file != &file || done.contains(needed)) return;
+            if (open.contains(needed)) return onCircle(type);
+            visit(*needed);
+        });
+        open.erase(&definition);
+        done.insert(&definition);
+        ordered.push_back(&definition);
+    };
+    for (const Definition& definition : definitions) {
+        if (!done.contains(&definition)) visit(definition);
+    }
+    return ordered;
+}
+
+void Ignore(const Type&) {}
+
+std::string PathOf(const File& file) {
+    return file.component + "/" + file.name + ".idl";
+}
+
+}  // namespace
+
+std::map<const File*, const Type*> FilesNeeded(const File& file) {
+    std::map<const File*, const Type*> needed;
+    const Visitor visit = [&](const Type& type) {
+        // An enumeration needs no more than its name.
+        const bool isWhole = type.symbol->kind != Symbol::Number;
+        if (isWhole && type.symbol->file != &file) needed.emplace(type.symbol->file, &type);
+    };
+    for (const Record& record : file.records) VisitNeeds(record, visit);
+    for (const Interface& interface : file.interfaces) VisitNeeds(interface, visit);
+    return needed;
+}
+
+std::vector<const Record*> OrderedRecords(const File& file) {
+    return Ordered(file, file.records, Ignore);
+}
+std::vector<const Interface*> OrderedInterfaces(const File& file) {
+    return Ordered(file, file.interfaces, Ignore);
+}
+
+void CheckCircles(const Program& program, Faults& faults) {
+    const auto report = [&](const Type& type) { faults.Add(type.at, "'" + type.name + "' contains itself"); };
+    for (const auto& file : program.files()) {
+        Ordered(*file, file->records, report);
+        Ordered(*file, file->interfaces, report);
+    }
+    std::set<const File*> open, done;
+    const std::function<void(const File&)> visit = [&](const File& file) {
+        open.insert(&file);
+        for (const auto& [needed, type] : FilesNeeded(file)) {
+            if (done.contains(needed)) continue;
+            if (open.contains(needed)) {
+                faults.Add(type->at, "'" + type->name + "' closes a circle: " + PathOf(*needed) +
+                                         " needs records of this file in turn");
+            } else {
+                visit(*needed);
+            }
+        }
+        open.erase(&file);
+        done.insert(&file);
+    };
+    for (const auto& file : program.files()) {
+        if (!done.contains(file.get())) visit(*file);
+    }
+}
+
+}  // namespace idl

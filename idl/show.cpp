@@ -1,0 +1,118 @@
+#include "idl/show.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+
+#include "idl/layout.h"
+
+namespace idl {
+namespace {
+
+std::string Format(const char* format, ...) {
+    char text[200];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(text, sizeof(text), format, values);
+    va_end(values);
+    return text;
+}
+
+std::string Text(const Type& type) {
+    std::string text = type.name;
+    if (!type.arguments.empty()) text += "<" + Text(type.arguments[0]) + ">";
+    if (type.length != 0) text += "[" + std::to_string(type.length) + "]";
+    return type.suffix ? text + type.suffix : text;
+}
+
+std::string Text(const Value& value) {
+    if (value.kind == Value::Text) return "\"" + value.text + "\"";
+    if (value.kind == Value::Word) return value.text;
+    std::string text = "{ ";
+    for (const Value& element : value.elements) text += (text.size() == 2 ? "" : ", ") + Text(element);
+    return text + " }";
+}
+
+std::string Text(const Method& method) {
+    std::string text = method.controller == "Impersonate" ? "impersonated " : "";
+    if (method.prioritized) text += "prioritized ";
+    if (method.uncarried) return text + method.name + ";";
+    text += method.name + "(";
+    for (const Argument& argument : method.arguments) {
+        const std::string direction = argument.direction == "In"    ? "in "
+                                      : argument.direction == "Out" ? "out "
+                                                                    : "inout ";
+        text += (&argument == &method.arguments.front() ? "" : ", ") + direction + (argument.copied ? "copy " : "") +
+                Text(argument.type);
+    }
+    return text + (method.isConst ? ") const;" : ");");
+}
+
+class Exhibition {
+public:
+    std::string Show(const Record& record) {
+        const auto extent = layout_.Of(record);
+        std::string text = Heading(record, "record", extent ? Format(" size %u", extent->size) : "", record.base);
+        AddMembers(record, text);
+        return text + "}\n";
+    }
+
+    std::string Show(const Interface& interface) {
+        std::string text = Heading(interface, "interface", "", interface.base);
+        std::size_t position = 0;
+        AddMethods(interface, position, text);
+        return text + "}\n";
+    }
+
+private:
+    static std::string Heading(const Definition& definition, const std::string& what, const std::string& size,
+                               const std::optional<Type>& base) {
+        return "// " + definition.at.file + ":" + std::to_string(definition.at.line) + "\n" + what + " " +
+               definition.cppName() + Format(" 0x%08x", definition.id) + size + (base ? " : " + base->name : "") +
+               " {\n";
+    }
+
+    // Members of a base stand where the derived record has them.
+    void AddMembers(const Record& record, std::string& text) {
+        if (record.base) AddMembers(*record.base->symbol->record, text);
+        const std::vector<std::uint32_t> offsets = layout_.Offsets(record);
+        for (std::size_t i = 0; i < offsets.size(); ++i) {
+            const Field& field = record.fields[i];
+            text += Format("%6u %5u  ", offsets[i], layout_.Of(field.type)->size) + Text(field.type) + " " +
+                    (field.name.empty() ? "_" : field.name) + (field.value ? " = " + Text(*field.value) : "") + ";\n";
+        }
+    }
+
+    static void AddMethods(const Interface& interface, std::size_t& position, std::string& text) {
+        if (interface.base) AddMethods(*interface.base->symbol->interface, position, text);
+        for (const Method& method : interface.methods) text += Format("%6zu  ", position++) + Text(method) + "\n";
+    }
+
+    Layout layout_;
+};
+
+}  // namespace
+
+std::string Show(const Program& program, const std::string& wanted) {
+    // Eight digits can be meant either way.
+    const auto hexadecimal = std::strtoull(wanted.c_str(), nullptr, 16);
+    const auto decimal = std::strtoull(wanted.c_str(), nullptr, 10);
+    const auto isWanted = [&](const Definition& definition) {
+        return wanted == definition.name || wanted == definition.cppName() || definition.id == hexadecimal ||
+               definition.id == decimal || (definition.idInName && definition.name.starts_with(wanted + "_"));
+    };
+    std::string text;
+    const auto add = [&](const auto& definitions) {
+        for (const auto& definition : definitions) {
+            if (isWanted(definition)) text += (text.empty() ? "" : "\n") + Exhibition().Show(definition);
+        }
+    };
+    for (const auto& file : program.files()) {
+        add(file->records);
+        add(file->interfaces);
+    }
+    return text;
+}
+
+}  // namespace idl
