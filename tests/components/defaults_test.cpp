@@ -5,8 +5,8 @@
 #include "components/amsi/amsi.h"
 #include "components/app_core/app_core.h"
 #include "components/authentication/authentication.h"
-#include "components/browser_protection/browser_protection.h"
-#include "components/report_service/report_service.h"
+#include "components/browser_protection/browsers.h"
+#include "components/report_service/queries.h"
 
 // What a record holds before anybody has filled it, where that is more than a number in its definition.
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "components/browser_protection/browser_protection.h"
+#include "components/browser_protection/browsers.h"
 #include "components/performance_tools/performance_tools.h"
 #include "host/services.h"
 
