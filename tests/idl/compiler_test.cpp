@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -39,7 +40,7 @@ protected:
         return text;
     }
 
-    const std::string root_ = testing::TempDir() + "idl_compiler_test";
+    const std::string root_ = testing::TempDir() + "idl_compiler_test" + std::to_string(getpid());
     std::map<std::string, std::string> written_;
 };
 
