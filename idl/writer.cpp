@@ -327,22 +327,26 @@ private:
         Enter(file_.component);
         std::string classes;
         int number = 0;
-        const auto write = [&](const Table& table, const std::string& row, const std::string& implementation,
-                               const auto& entry) {
+        const auto write = [&](const Table& table, const std::string& row, const std::string& member,
+                               const std::string& id, const std::string& implementation) {
             const std::string name = "table" + std::to_string(number++);
-            out_ << "constinit const " << row << " " << name << "Rows[] = {\n";
-            for (const Table::Row& each : table.rows) out_ << "    " << entry(each.type.symbol->cppName) << ",\n";
-            out_ << "};\nconstinit const " << implementation << "::Table " << name << " = " << name << "Rows;\n";
+            out_ << "constinit const " << row << "* const " << name << "Rows[] = {\n";
+            for (const Table::Row& each : table.rows) out_ << "    &" << CppName(each.type) << "::" << member << ",\n";
+            out_ << "};\nconstinit const yva::IdIndex " << name << "Ids(std::array{\n";
+            for (const Table::Row& each : table.rows) {
+                out_ << "    " << CppName(each.type) << "::" << id << (&each == &table.rows.back() ? "" : ",") << "\n";
+            }
+            out_ << "});\nconstinit const " << implementation << "::Table " << name << "{" << name << "Rows, " << name
+                 << "Ids};\n";
             classes += "    yva::MakeObjectClass<" + implementation + ">(" + Hex(table.classId) + ", " + name + "),\n";
         };
         out_ << "\nnamespace {\n";
         ForEachTable([&](const Table& table) {
             if (table.rows[0].type.symbol->record) {
-                write(table, "yva::RegistryRow", "yva::TypeDescriptorStaticRegistry",
-                      [](const std::string& type) { return "yva::MakeRegistryRow<" + type + ">()"; });
+                write(table, "yva::TypeDescriptor", "typeDescriptor", "serid", "yva::TypeDescriptorStaticRegistry");
             } else {
-                write(table, "yva::remoting::ProxyStubTableRow* const", "yva::remoting::ProxyStubStaticFactoryImpl",
-                      [](const std::string& type) { return "&" + type + "::remoting"; });
+                write(table, "yva::remoting::ProxyStubTableRow", "remoting", "iid",
+                      "yva::remoting::ProxyStubStaticFactoryImpl");
             }
         });
         if (!classes.empty()) out_ << "constinit const yva::ObjectClass classRows[] = {\n" << classes << "};\n";

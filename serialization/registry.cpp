@@ -5,19 +5,17 @@ namespace yva {
 result_t TypeDescriptorStaticRegistry::EnumerateSerIds(vector_t<std::uint32_t>* ids) {
     if (!ids) return result::InvalidArgument;
     return ResultOf([&] {
-        ids->reserve(rows_.size());
-        for (const RegistryRow& row : rows_) ids->push_back(static_cast<std::uint32_t>(row.serid));
+        ids->reserve(table_.rows.size());
+        for (const TypeDescriptor* row : table_.rows) ids->push_back(static_cast<std::uint32_t>(row->id));
     });
 }
 
 result_t TypeDescriptorStaticRegistry::GetDescriptor(std::uint32_t serid, const TypeDescriptor** descriptor) {
     if (!descriptor) return result::InvalidArgument;
-    for (const RegistryRow& row : rows_) {
-        if (static_cast<std::uint32_t>(row.serid) != serid) continue;
-        *descriptor = row.descriptor;
-        return result::Ok;
-    }
-    return result::NotFound;
+    const std::size_t row = table_.ids.Find(serid);
+    if (row == IdLookup::none) return result::NotFound;
+    *descriptor = table_.rows[row];
+    return result::Ok;
 }
 
 }  // namespace yva

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "serialization/type_descriptor.h"
+#include "yva/rtl/id_index.h"
 #include "yva/rtl/module.h"
 #include "yva/rtl/vector.h"
 
@@ -24,23 +25,16 @@ struct IMetaInfoProvider : IObject {
     virtual result_t Reserved2() = 0;
 };
 
-struct RegistryRow {
-    std::uint64_t serid;
-    const TypeDescriptor* descriptor;
-};
-
-template <class T>
-constexpr RegistryRow MakeRegistryRow() {
-    return {T::serid, &T::typeDescriptor};
-}
-
 // Finds the descriptors of a component by type id; where an id stands twice, the first row answers.
 class TypeDescriptorStaticRegistry : public Facets<IStructMetaInfoRegistry, IMetaInfoProvider> {
 public:
-    using Table = std::span<const RegistryRow>;
+    struct Table {
+        std::span<const TypeDescriptor* const> rows;
+        IdLookup ids;
+    };
 
-    TypeDescriptorStaticRegistry(IServiceLocator* locator, const Table& rows)
-        : allocator_(RequireService<IAllocator>(locator)), rows_(rows) {}
+    TypeDescriptorStaticRegistry(IServiceLocator* locator, const Table& table)
+        : allocator_(RequireService<IAllocator>(locator)), table_(table) {}
 
     IAllocator* allocator() const { return allocator_.get(); }
 
@@ -51,7 +45,7 @@ public:
 
 private:
     intrusive_ptr<IAllocator> allocator_;
-    Table rows_;
+    const Table& table_;
 };
 
 }  // namespace yva

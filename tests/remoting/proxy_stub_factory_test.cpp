@@ -2,20 +2,21 @@
 
 #include <gtest/gtest.h>
 
-#include "components/performance_tools/performance_tools.h"
 #include "host/connection.h"
+#include "tests/definitions/books/books.h"
+#include "tests/definitions/shelves/shelves.h"
 #include "tests/support/module.h"
 
 namespace {
 
 using namespace yva::remoting;
 using namespace yva::result;
-using performance_tools::ILargeFilesRegistry;
 
 class ProxyStubFactoryTest : public testing::Test {
 protected:
     void SetUp() override {
-        ASSERT_EQ(test::module.Create(host_.locator, 0x1b9bfebd, component_), Ok);
+        const yva::ObjectClass& factory = shelves::classes[1];
+        ASSERT_EQ(factory.create(&host_.locator, factory.table, IProxyStubFactory::iid, component_.Receive()), Ok);
         component_->QueryInterface(IPSFactoryRegistry2::iid, registry_.Receive());
         component_->QueryInterface(IProxyStubFactoryExplorer::iid, explorer_.Receive());
         record_ = host_.services(true);
@@ -48,18 +49,18 @@ TEST_F(ProxyStubFactoryTest, ListsTheInterfacesOfItsComponentInOrder) {
     yva::vector_t<std::uint32_t> iids;
     iids.resize(8);
     EXPECT_EQ(registry_->EnumerateInterfaces(&iids), Ok);
-    EXPECT_EQ(iids, (yva::vector_t<std::uint32_t>{0xa2719506, 0xa463adc8, 0x828a3834, 0xace87427, 0x5f4e714b}));
+    EXPECT_EQ(iids, (yva::vector_t<std::uint32_t>{0x10000021, 0x10000040, 0x10000020, 0x10000021}));
     EXPECT_EQ(registry_->Unsupported1(), NotSupported);
 }
 
 TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
-    const std::uint32_t iid = ILargeFilesRegistry::iid;
+    const std::uint32_t iid = books::IReader::iid;
     ExpectBoth([&](void** out) { return component_->CreateProxy(iid, &context_, 1, out); },
                [&](auto* target, void** out) { return component_->CreateStub(iid, &context_, target, out); });
 
     yva::vector_t<FactoryEntry> entries;
     ASSERT_EQ(explorer_->GetEntries(&entries), Ok);
-    ASSERT_EQ(entries.size(), 5u);
+    ASSERT_EQ(entries.size(), 4u);
     const FactoryEntry& entry = entries[1];
     EXPECT_EQ(entry.index, 1u);
     EXPECT_EQ(entry.iid, iid);
@@ -94,13 +95,13 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
         ASSERT_EQ(factory->QueryInterface(IProxyStubFactoryExplorer::iid, explorer.Receive()), Ok);
         yva::vector_t<FactoryEntry> own;
         EXPECT_EQ(explorer->GetEntries(&own), Ok);
-        EXPECT_EQ(own.size(), single ? 1u : 5u);
+        EXPECT_EQ(own.size(), single ? 1u : 4u);
     }
 }
 
 TEST_F(ProxyStubFactoryTest, RefusesWhatItCannotMake) {
     void* out = nullptr;
-    const std::uint32_t iid = ILargeFilesRegistry::iid;
+    const std::uint32_t iid = books::IReader::iid;
     const CreationContext foreign{&record_, 1}, empty{nullptr, CreationContext::Kind};
     for (const CreationContext* context : {&foreign, &empty, static_cast<const CreationContext*>(nullptr)}) {
         EXPECT_EQ(component_->CreateProxy(iid, context, 1, &out), InvalidVersion);

@@ -16,7 +16,7 @@ std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& h
             void* facet = nullptr;
             if (yva::Failed(factory->QueryInterface(yva::remoting::IPSFactoryRegistry2::iid, &facet))) continue;
             factory->Release();
-            for (const auto* row : *static_cast<const yva::remoting::ProxyStubTable*>(each.table)) {
+            for (const auto* row : static_cast<const yva::remoting::ProxyStubTable*>(each.table)->rows) {
                 if (seen.insert(row->iid).second) interfaces.push_back(row);
             }
         }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "yva/rtl/id_index.h"
 #include "yva/rtl/module.h"
 #include "yva/util/rtl_impl/remote/proxy_base_impl.h"
 #include "yva/util/rtl_impl/remote/stub_base_impl.h"
@@ -28,7 +29,23 @@ constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods)
             .methods = methods};
 }
 
-using ProxyStubTable = std::span<const ProxyStubTableRow* const>;
+// The interfaces of a component, or some of them.
+struct ProxyStubTable {
+    std::span<const ProxyStubTableRow* const> rows;
+    IdLookup ids;           // of all interfaces of the component
+    std::size_t first = 0;  // where the rows begin among those
+
+    // Null for an interface that is not here.
+    const ProxyStubTableRow* Find(std::uint32_t iid) const {
+        const std::size_t index = ids.Find(iid) - first;
+        return index < rows.size() ? rows[index] : nullptr;
+    }
+    // The part with one interface; empty when it is not here.
+    ProxyStubTable Only(std::uint32_t iid) const {
+        const std::size_t index = std::min(ids.Find(iid) - first, rows.size());
+        return {rows.subspan(index, index < rows.size()), ids, first + index};
+    }
+};
 
 // The key is an interface id; for a factory that works by row, the row's index.
 struct IProxyStubFactory : IObject {
@@ -82,8 +99,9 @@ public:
 protected:
     IServiceLocator* locator() const { return locator_.get(); }
 
-    result_t CreateProxyHere(ProxyStubTable row, IConnection* connection, std::uint64_t handle, void** out) const;
-    result_t CreateStubHere(ProxyStubTable row, IObject* target, void** out) const;
+    result_t CreateProxyHere(const ProxyStubTableRow* row, IConnection* connection, std::uint64_t handle,
+                             void** out) const;
+    result_t CreateStubHere(const ProxyStubTableRow* row, IObject* target, void** out) const;
 
 private:
     struct Record;
@@ -99,7 +117,8 @@ class ProxyStubStaticFactoryImpl : public Facets<IProxyStubFactory, IProxyStubFa
 public:
     using Table = ProxyStubTable;
 
-    ProxyStubStaticFactoryImpl(IServiceLocator* locator, const Table& rows) : FactoryServices(locator), rows_(rows) {}
+    ProxyStubStaticFactoryImpl(IServiceLocator* locator, const Table& table)
+        : FactoryServices(locator), table_(table) {}
 
     result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
@@ -110,14 +129,15 @@ public:
     result_t EnumerateInterfaces(vector_t<std::uint32_t>* iids) override;
 
 private:
-    Table rows_;
+    Table table_;
 };
 
 // The factory of one interface.
 class PSFactoryImplTemplate : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                               public FactoryServices {
 public:
-    PSFactoryImplTemplate(IServiceLocator* locator, const ProxyStubTable& row) : FactoryServices(locator), row_(row) {}
+    PSFactoryImplTemplate(IServiceLocator* locator, const ProxyStubTable& table)
+        : FactoryServices(locator), table_(table) {}
 
     result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
@@ -126,15 +146,15 @@ public:
     result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
 
 private:
-    ProxyStubTable row_;  // the interface's own, in the component's table
+    ProxyStubTable table_;  // the interface's part of it
 };
 
 // Creates by row, for a host that has listed the entries: there is nothing to search.
 class ProxyStubFastFactory : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                              public FactoryServices {
 public:
-    ProxyStubFastFactory(IServiceLocator* locator, const ProxyStubTable& rows)
-        : FactoryServices(locator), rows_(rows) {}
+    ProxyStubFastFactory(IServiceLocator* locator, const ProxyStubTable& table)
+        : FactoryServices(locator), table_(table) {}
 
     result_t CreateProxy(std::uint32_t index, const CreationContext* context, std::uint64_t handle,
                          void** out) override;
@@ -144,7 +164,7 @@ public:
     result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
 
 private:
-    ProxyStubTable rows_;
+    ProxyStubTable table_;
 };
 
 }  // namespace yva::remoting
