@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <limits>
+
 #include "host/services.h"
 
 namespace {
@@ -16,12 +19,41 @@ TEST(TraceTest, WritesNumbersInEveryBase) {
              << yva::dec << ~std::uint64_t{0} << " " << static_cast<const char*>(nullptr) << std::string_view();
     });
     Trace(&tracer, 300, [](TraceStream& line) {
+        const auto noText = [](yva::result_t) { return std::string_view(); };
         line << yva::ResultNotation{1} << " " << yva::ResultNotation{yva::result::CallFailed} << " "
+             << yva::ResultNotation{1, nullptr} << " " << yva::ResultNotation{1, noText} << " "
              << yva::CheckLocation{"file", 7, nullptr, "condition"};
     });
     EXPECT_EQ(tracer.TakeLines(), (std::vector<std::string>{"-5 8 fffffffb 0xfffffffb 010 18446744073709551615 (null)",
                                                             "0x00000001 (False) 0x80020224 (Unknown result code) "
+                                                            "0x00000001 0x00000001 "
                                                             "file:7((null)),(condition) failed: "}));
+}
+
+TEST(TraceTest, FillsItemsAndWritesFloatingPointNumbers) {
+    using namespace yva;
+    struct Case {
+        std::function<void(TraceStream&)> write;
+        std::string text;
+    };
+    const Case cases[] = {
+        {[](auto& line) { line << setw(5) << -42 << 7; }, "  -427"},
+        {[](auto& line) { line << left << setw(5) << -42 << 7; }, "-42  7"},
+        {[](auto& line) { line << internal << setfill('0') << setw(5) << -42 << right << setw(4) << -7; }, "-004200-7"},
+        {[](auto& line) { line << internal << showbase << hex << setw(8) << setfill('0') << 31; }, "0x00001f"},
+        {[](auto& line) { line << setw(4) << "ab" << internal << setw(4) << "cd" << setw(1) << "ef"; }, "  ab  cdef"},
+        {[](auto& line) { line << setfill(u'\u20ac') << setw(5) << 1 << setw(-5) << 2; }, "12"},
+        {[](auto& line) { line << 0.1 << " " << 1e-9 << " " << 2.0 << " " << -0.0; }, "0.1 1e-09 2 -0"},
+        {[](auto& line) { line << fixed << 0.1 << " " << scientific << -1234.5; }, "0.100000 -1.234500e+03"},
+        {[](auto& line) { line << internal << fixed << setw(11) << -1.5; }, "-  1.500000"},
+        {[](auto& line) { line << fixed << std::numeric_limits<double>::lowest(); },
+         std::to_string(std::numeric_limits<double>::lowest())},
+    };
+    host::Tracer tracer;
+    for (const Case& each : cases) {
+        Trace(&tracer, 300, each.write);
+        EXPECT_EQ(tracer.TakeLines(), std::vector<std::string>{each.text});
+    }
 }
 
 // A tracer that tells how much room was asked for, and gives no more than it is allowed to.

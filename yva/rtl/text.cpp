@@ -68,12 +68,6 @@ Text ConvertOrThrow(result_t (*convert)(Source, Text&), Source source) {
     return text;
 }
 
-// Room for output that is shorter than it should be.
-std::size_t FillFor(const FormatSpec& spec, std::size_t length) {
-    const auto width = static_cast<std::size_t>(std::int64_t{spec.width});
-    return width > length ? width - length : 0;
-}
-
 }  // namespace
 
 result_t MultibyteToWide(std::string_view text, string16_t& wide) {
@@ -116,12 +110,12 @@ std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_
     } while (value != 0);
 
     const std::size_t before = text.size();
-    const std::size_t fill = FillFor(spec, prefix.size() + (std::end(digits) - first));
-    if (spec.alignment > 0) text.append_copies(fill, spec.fill);
-    text.append(prefix);
-    if (spec.alignment == 0) text.append_copies(fill, spec.fill);
-    text.append({first, std::end(digits)});
-    if (spec.alignment < 0) text.append_copies(fill, spec.fill);
+    WriteWithFill(
+        spec, prefix.size() + (std::end(digits) - first),
+        [&](std::size_t count) { text.append_copies(count, spec.fill); }, [&] { text.append(prefix); },
+        [&] {
+            text.append({first, std::end(digits)});
+        });
     return text.size() - before;
 }
 
@@ -130,16 +124,15 @@ std::size_t WriteText(string16_t& text, const FormatSpec& spec, const char* adde
     std::size_t length = 0;
     while (added && (spec.precision < 0 || length < static_cast<std::size_t>(spec.precision)) && added[length])
         ++length;
-    const std::size_t fill = FillFor(spec, length);
-    if (spec.alignment >= 0) text.append_copies(fill, spec.fill);
-    // Byte by byte: what is no character by itself ends the text.
-    for (std::size_t i = 0; i < length; ++i) {
-        char16_t unit = 0;
-        if (!ForEachCharacter({added + i, 1}, [&](char32_t character) { unit = static_cast<char16_t>(character); }))
-            break;
-        text.append(&unit, 1);
-    }
-    if (spec.alignment < 0) text.append_copies(fill, spec.fill);
+    WriteWithFill(
+        spec, length, [&](std::size_t count) { text.append_copies(count, spec.fill); }, [] {},
+        [&] {
+            // Byte by byte: what is no character by itself ends the text.
+            const auto append = [&](char32_t character) { text.append_copies(1, character); };
+            for (std::size_t i = 0; i < length; ++i) {
+                if (!ForEachCharacter({added + i, 1}, append)) break;
+            }
+        });
     return text.size() - before;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -28,6 +29,18 @@ struct FormatSpec {
     std::uint32_t fill = ' ';
     bool showBase = false;
 };
+
+// Fills an item up to its width where the alignment wants it. The functions write the fill and the item's two parts,
+// which have that length together.
+template <class Fill, class Prefix, class Rest>
+void WriteWithFill(const FormatSpec& spec, std::size_t length, Fill fill, Prefix prefix, Rest rest) {
+    const std::size_t missing = std::max<std::int64_t>(spec.width - static_cast<std::int64_t>(length), 0);
+    if (spec.alignment > 0) fill(missing);
+    prefix();
+    if (spec.alignment == 0) fill(missing);
+    rest();
+    if (spec.alignment < 0) fill(missing);
+}
 
 // Each gives the number of units that it appended.
 std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::uint32_t base,

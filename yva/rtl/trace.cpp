@@ -1,7 +1,8 @@
 #include "yva/rtl/trace.h"
 
 #include <algorithm>
-#include <charconv>
+#include <cmath>
+#include <limits>
 #include <utility>
 
 namespace yva {
@@ -25,22 +26,53 @@ char* TraceStream::Reserve(std::size_t count) {
     return record_.buffer + std::exchange(size_, size_ + count);
 }
 
-TraceStream& TraceStream::operator<<(std::string_view text) {
+void TraceStream::Append(std::string_view text) {
     if (char* place = Reserve(text.size())) text.copy(place, text.size());
+}
+
+void TraceStream::AppendFill(std::size_t count) {
+    if (count == 0) return;
+    const auto unit = static_cast<char16_t>(format_.fill);
+    string8_t fill;
+    // A character that is more than one byte here would make the item too wide.
+    if (Failed(WideToMultibyte({&unit, 1}, fill)) || fill.size() != 1) return;
+    for (; count != 0; --count) Append(fill);
+}
+
+TraceStream& TraceStream::Write(std::string_view prefix, std::string_view text) {
+    WriteWithFill(
+        format_, prefix.size() + text.size(), [&](std::size_t count) { AppendFill(count); }, [&] { Append(prefix); },
+        [&] { Append(text); });
+    format_.width = 0;
     return *this;
+}
+
+TraceStream& TraceStream::WriteInteger(std::string_view sign, std::uint64_t value) {
+    const auto base = static_cast<int>(format_.base);
+    if (format_.showBase && sign.empty()) sign = base == 16 ? "0x" : base == 8 ? "0" : "";
+    char digits[64];
+    return Write(sign, {digits, std::to_chars(digits, std::end(digits), value, base).ptr});
+}
+
+TraceStream& TraceStream::operator<<(std::string_view text) {
+    return Write({}, text);
+}
+
+TraceStream& TraceStream::operator<<(std::uint64_t value) {
+    return WriteInteger({}, value);
 }
 
 TraceStream& TraceStream::operator<<(std::int32_t value) {
     // Only decimal numbers have a sign.
-    if (value >= 0 || (flags_ & (Octal | Hexadecimal)) != 0) return *this << static_cast<std::uint32_t>(value);
-    return *this << "-" << static_cast<std::uint64_t>(-std::int64_t{value});
+    if (value >= 0 || format_.base != 10) return *this << static_cast<std::uint32_t>(value);
+    return WriteInteger("-", -std::int64_t{value});
 }
 
-TraceStream& TraceStream::operator<<(std::uint64_t value) {
-    const int base = (flags_ & Hexadecimal) != 0 ? 16 : (flags_ & Octal) != 0 ? 8 : 10;
-    if ((flags_ & ShowBase) != 0) *this << (base == 16 ? "0x" : base == 8 ? "0" : "");
-    char digits[22];
-    return *this << std::string_view(digits, std::to_chars(digits, std::end(digits), value, base).ptr);
+TraceStream& TraceStream::operator<<(double value) {
+    constexpr int precision = 6;
+    char digits[std::numeric_limits<double>::max_exponent10 + 2 + precision];
+    const char* end = std::to_chars(digits, std::end(digits), std::abs(value), format_.notation, precision).ptr;
+    return Write(std::signbit(value) ? "-" : "", {digits, end});
 }
 
 void TraceStream::Commit() {
@@ -51,7 +83,9 @@ TraceStream& operator<<(TraceStream& line, ResultNotation notation) {
     constexpr char digits[] = "0123456789abcdef";
     char code[] = "0x00000000";
     for (int i = 0; i < 8; ++i) code[9 - i] = digits[static_cast<std::uint32_t>(notation.code) >> 4 * i & 0xf];
-    return line << code << " (" << ResultCodeText(notation.code) << ")";
+    line << code;
+    const std::string_view text = notation.text ? notation.text(notation.code) : "";
+    return text.empty() ? line : line << " (" << text << ")";
 }
 
 TraceStream& operator<<(TraceStream& line, const CheckLocation& location) {

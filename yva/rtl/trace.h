@@ -1,20 +1,21 @@
 #pragma once
 
+#include <charconv>
+#include <concepts>
 #include <cstdint>
 #include <string_view>
 
 #include "yva/rtl/result.h"
 #include "yva/rtl/services.h"
+#include "yva/rtl/text.h"
 
 namespace yva {
 
 // Writes one line into the buffer that the tracer lends for it. No write fails: what finds no room is left out.
 class TraceStream {
 public:
-    enum Flags : std::uint32_t { ShowBase = 0x8, Decimal = 0x200, Octal = 0x400, Hexadecimal = 0x800 };
-    // Changes how everything behind it is written.
-    struct Manipulator {
-        std::uint32_t clears, sets;
+    struct Format : FormatSpec {
+        std::chars_format notation = std::chars_format::general;  // of floating-point numbers
     };
 
     explicit TraceStream(TraceRecord& record) : record_(record) {}
@@ -26,8 +27,11 @@ public:
     TraceStream& operator<<(std::int32_t value);
     TraceStream& operator<<(std::uint32_t value) { return *this << std::uint64_t{value}; }
     TraceStream& operator<<(std::uint64_t value);
+    TraceStream& operator<<(double value);
+    // A manipulator changes how everything behind it is written; a width counts for the next item alone.
+    template <std::invocable<Format&> Manipulator>
     TraceStream& operator<<(Manipulator change) {
-        flags_ = (flags_ & ~change.clears) | change.sets;
+        change(format_);
         return *this;
     }
     // Hands the line to the tracer.
@@ -35,21 +39,38 @@ public:
 
 private:
     char* Reserve(std::size_t count);
+    void Append(std::string_view text);
+    void AppendFill(std::size_t count);
+    TraceStream& Write(std::string_view prefix, std::string_view text);
+    TraceStream& WriteInteger(std::string_view sign, std::uint64_t value);
 
     TraceRecord& record_;
     std::size_t capacity_ = TraceRecord::firstSize;
     std::size_t size_ = 0;
-    std::uint32_t flags_ = Decimal;
+    Format format_;
 };
 
-inline constexpr TraceStream::Manipulator hex{TraceStream::Decimal | TraceStream::Octal, TraceStream::Hexadecimal};
-inline constexpr TraceStream::Manipulator oct{TraceStream::Decimal | TraceStream::Hexadecimal, TraceStream::Octal};
-inline constexpr TraceStream::Manipulator dec{TraceStream::Octal | TraceStream::Hexadecimal, TraceStream::Decimal};
-inline constexpr TraceStream::Manipulator showbase{0, TraceStream::ShowBase};
+// They mean what those of the standard library mean.
+inline constexpr auto dec = [](TraceStream::Format& format) { format.base = 10; };
+inline constexpr auto oct = [](TraceStream::Format& format) { format.base = 8; };
+inline constexpr auto hex = [](TraceStream::Format& format) { format.base = 16; };
+inline constexpr auto showbase = [](TraceStream::Format& format) { format.showBase = true; };
+inline constexpr auto left = [](TraceStream::Format& format) { format.alignment = -1; };
+inline constexpr auto internal = [](TraceStream::Format& format) { format.alignment = 0; };
+inline constexpr auto right = [](TraceStream::Format& format) { format.alignment = 1; };
+inline constexpr auto fixed = [](TraceStream::Format& format) { format.notation = std::chars_format::fixed; };
+inline constexpr auto scientific = [](TraceStream::Format& format) { format.notation = std::chars_format::scientific; };
+constexpr auto setw(std::int32_t width) {
+    return [=](TraceStream::Format& format) { format.width = width; };
+}
+constexpr auto setfill(char16_t fill) {
+    return [=](TraceStream::Format& format) { format.fill = fill; };
+}
 
-// A result code as traces show it: eight digits, and its text.
+// A result code as traces show it: eight digits, and its text, if there is a function that knows one.
 struct ResultNotation {
     result_t code;
+    std::string_view (*text)(result_t code) = ResultCodeText;
 };
 TraceStream& operator<<(TraceStream& line, ResultNotation result);
 
