@@ -53,6 +53,16 @@ TEST(ExceptionTest, BecomesACodeAndALine) {
     }
 }
 
+TEST(ExceptionTest, ResizingATextTellsOnlyExhaustedMemoryApart) {
+    host::Allocator allocator;
+    yva::string16_t text(u"text", yva::abi_v1_allocator(&allocator));
+    EXPECT_EQ(yva::TryResizeString(text, 2), yva::result::Ok);
+    allocator.FailAfter(0);
+    EXPECT_EQ(yva::TryResizeString(text, 100), yva::result::OutOfMemory);
+    EXPECT_EQ(yva::TryResizeString(text, SIZE_MAX), Code(0x8000004b));
+    EXPECT_EQ(text, u"te");
+}
+
 TEST(ExceptionTest, CarriesItsCause) {
     host::Tracer tracer;
     try {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <clocale>
 #include <string>
 
@@ -47,6 +48,17 @@ TEST_F(TextTest, LeavesTheDestinationWhereNothingCanBeConverted) {
     string8_t narrow = "kept";
     EXPECT_EQ(yva::WideToMultibyte({alone, 2}, narrow), yva::result::InvalidArgument);
     EXPECT_EQ(narrow, "kept");
+}
+
+TEST_F(TextTest, CopiesUnitsAsTheyAre) {
+    string16_t text = u"replaced";
+    std::wstring standard = L"replaced";
+    for (const std::u16string_view wide : {u"", u"more than was there", u"\U0001f600"}) {
+        EXPECT_EQ(yva::CopyWideRange(wide, text), yva::result::Ok);
+        EXPECT_EQ(text, wide);
+        EXPECT_EQ(yva::CopyWideRange(wide, standard), yva::result::Ok);
+        EXPECT_TRUE(std::ranges::equal(standard, wide));
+    }
 }
 
 TEST_F(TextTest, WritesNumbersAndTextsWithFill) {

@@ -85,6 +85,15 @@ result_t TraceCurrentException(const TraceContext& context) {
     }
 }
 
+result_t TryResizeString(string16_t& text, std::size_t size) noexcept try {
+    text.resize(size);
+    return result::Ok;
+} catch (const std::bad_alloc&) {
+    return result::OutOfMemory;
+} catch (...) {
+    return result::UnspecifiedError;
+}
+
 void WriteExceptionChain(TraceStream& line, const Exception& exception) {
     string8_t text;
     const bool converted = Succeeded(WideToMultibyte(Describe(exception), text));

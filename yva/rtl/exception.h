@@ -128,6 +128,10 @@ struct TraceContext {
 // The same, with a line in the trace that tells of it.
 result_t TraceCurrentException(const TraceContext& context);
 
+// Resizes a text for somebody who can take no exception. Only exhausted memory has its own code, OutOfMemory; whatever
+// else fails is an UnspecifiedError.
+result_t TryResizeString(string16_t& text, std::size_t size) noexcept;
+
 // Writes an exception and its causes.
 void WriteExceptionChain(TraceStream& line, const Exception& exception);
 

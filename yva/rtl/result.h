@@ -33,6 +33,7 @@ inline constexpr result_t OutOfMemory = Code(0x80000041);
 inline constexpr result_t NotSupported = Code(0x80000042);
 inline constexpr result_t NotImplemented = Code(0x80000043);
 inline constexpr result_t InvalidArgument = Code(0x80000046);
+inline constexpr result_t UnspecifiedError = Code(0x8000004b);
 inline constexpr result_t NotFound = Code(0x8000004c);
 inline constexpr result_t MethodNotFound = Code(0x80000057);
 inline constexpr result_t InvalidVersion = Code(0x8000005b);
@@ -40,6 +41,7 @@ inline constexpr result_t InvalidSize = Code(0x8000005c);
 inline constexpr result_t InvalidResult = Code(0x80000071);
 inline constexpr result_t UnknownException = Code(0x80000072);
 inline constexpr result_t UnspecifiedPlatformError = Code(0x80010100);
+inline constexpr result_t InvalidHandle = Code(0x80010101);
 
 // Failures of remoting itself; neither tells whether the target has run.
 inline constexpr std::uint32_t RemotingFacility = 2;

@@ -99,6 +99,13 @@ string8_t Narrow(std::u16string_view wide) {
     return ConvertOrThrow(WideToMultibyte, wide);
 }
 
+result_t CopyWideRange(std::u16string_view wide, string16_t& text) {
+    return ResultOf([&] { text.assign(wide); });
+}
+result_t CopyWideRange(std::u16string_view wide, std::wstring& text) {
+    return ResultOf([&] { text.assign(wide.begin(), wide.end()); });
+}
+
 std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::uint32_t base,
                           std::u16string_view prefix) {
     if (prefix.empty() && spec.showBase) prefix = base == 16 ? u"0x" : base == 8 ? u"0" : u"";

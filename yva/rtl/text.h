@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "yva/rtl/result.h"
@@ -19,6 +20,11 @@ result_t WideToMultibyte(std::u16string_view wide, string8_t& text);
 // The same as a value. Throws std::bad_alloc or std::bad_cast.
 string16_t Widen(std::string_view text);
 string8_t Narrow(std::u16string_view wide);
+
+// Copies 16-bit text as it is, unit by unit: a wide string of the standard library gets no characters beyond 16 bits,
+// but their two halves. OutOfMemory without room.
+result_t CopyWideRange(std::u16string_view wide, string16_t& text);
+result_t CopyWideRange(std::u16string_view wide, std::wstring& text);
 
 // The settings of one formatted write.
 struct FormatSpec {
