@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 
@@ -25,11 +26,11 @@ constexpr std::int32_t normalScheduling = 0, loweredScheduling = -1;
 constexpr std::int32_t normalIo = 2, loweredIo = 0;
 constexpr std::int32_t normalPage = 5;
 
-// The kernel's classes of I/O priority, in the upper bits of the value; 1 stands for the calling thread.
+// The kernel's classes of I/O priority, in the upper bits of the value; 1 says that a thread is meant.
 constexpr int ioClassShift = 13, ioNoClass = 0, ioIdle = 3, ioThread = 1;
 
-long IoClass() {
-    return syscall(SYS_ioprio_get, ioThread, 0) >> ioClassShift;
+long IoClass(std::int32_t thread = 0) {
+    return syscall(SYS_ioprio_get, ioThread, thread) >> ioClassShift;
 }
 
 }  // namespace
@@ -82,11 +83,17 @@ std::int32_t GetPriority(Priority part) {
         case Priority::Scheduling:
             return sched_getscheduler(0) == SCHED_BATCH ? loweredScheduling : normalScheduling;
         case Priority::Io:
-            return IoClass() == ioIdle ? loweredIo : normalIo;
+            return GetIoPriority(0).value_or(normalIo);
         case Priority::Page:
             break;
     }
     return normalPage;
+}
+
+std::optional<std::int32_t> GetIoPriority(std::int32_t thread) {
+    const long ioClass = IoClass(thread);
+    if (ioClass < 0 && errno == ESRCH) return {};
+    return ioClass == ioIdle ? loweredIo : normalIo;
 }
 
 // Lowers only what is normal, to what any thread may take back by itself: a thread with a policy or class of its own

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 // The operating system, as far as the module needs it. Nothing else in the module knows that there is one.
@@ -38,5 +39,7 @@ std::u16string RegistryValue(std::u16string_view key, std::u16string_view name);
 enum class Priority { Scheduling, Io, Page };
 std::int32_t GetPriority(Priority part);
 void SetPriority(Priority part, std::int32_t value);
+// The I/O priority of any thread, by its id in the system; 0 stands for the calling one. None without such a thread.
+std::optional<std::int32_t> GetIoPriority(std::int32_t thread);
 
 }  // namespace platform

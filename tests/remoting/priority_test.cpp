@@ -1,6 +1,7 @@
 #include "yva/util/rtl_impl/remote/priority.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -30,6 +31,23 @@ TEST(PriorityTest, OnlyWhatIsLoweredIsCaptured) {
         EXPECT_EQ(priority.Capture(CallPriority::AllParts), CallPriority::Io);
         EXPECT_EQ(std::vector(std::begin(priority.codes), std::end(priority.codes)),
                   (std::vector<std::uint8_t>{0x40, 0x3e, 0x40, 0}));
+    });
+}
+
+TEST(PriorityTest, TheSystemIsAskedForWhatItKnows) {
+    OnNewThread([] {
+        std::uint32_t value = 7;
+        for (const std::uint32_t unknown : {0u, 24u, 1000u}) {
+            EXPECT_EQ(QueryThreadInformation(0, unknown, value), yva::result::NotSupported) << unknown;
+        }
+        EXPECT_EQ(QueryThreadInformation(INT32_MAX, ThreadIoPriority, value), yva::result::InvalidHandle);
+        EXPECT_EQ(value, 7u);
+        EXPECT_EQ(QueryThreadInformation(0, ThreadIoPriority, value), Ok);
+        EXPECT_EQ(value, 2u);
+        platform::SetPriority(Priority::Io, 0);
+        const std::int32_t lowered = gettid();
+        std::thread([&] { EXPECT_EQ(QueryThreadInformation(lowered, ThreadIoPriority, value), Ok); }).join();
+        EXPECT_EQ(value, 0u);
     });
 }
 

@@ -21,6 +21,14 @@ constexpr std::uint8_t normalCode = 0x40;
 
 }  // namespace
 
+result_t QueryThreadInformation(std::int32_t thread, std::uint32_t informationClass, std::uint32_t& value) {
+    if (informationClass != ThreadIoPriority) return result::NotSupported;
+    const std::optional<std::int32_t> priority = platform::GetIoPriority(thread);
+    if (!priority) return result::InvalidHandle;
+    value = static_cast<std::uint32_t>(*priority);
+    return result::Ok;
+}
+
 std::uint16_t CallPriority::Capture(std::uint16_t selected) {
     std::uint16_t lowered = 0;
     CallPriority captured{{normalCode, normalCode, normalCode, 0}};
