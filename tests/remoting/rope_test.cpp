@@ -55,6 +55,15 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
             EXPECT_EQ(text, each.text);
             EXPECT_EQ(joined.remaining(), each.text.size() - position);
             EXPECT_EQ(ReadAll(joined), each.text.substr(position));
+            // Wherever the reader is, it can go anywhere else, also when it has joined what it read.
+            for (std::size_t other = 0; other <= each.text.size(); ++other) {
+                EXPECT_EQ(joined.Seek(other), Ok);
+                EXPECT_EQ(joined.position(), other);
+                EXPECT_EQ(joined.Join(), Ok);
+                EXPECT_EQ(ReadAll(joined), each.text.substr(other));
+            }
+            EXPECT_EQ(joined.Seek(each.text.size() + 1), InvalidArgument);
+            EXPECT_EQ(joined.position(), each.text.size());
         }
         yva::vector_t<std::uint8_t> flat{1, 2, 3};
         EXPECT_EQ(yva::remoting::ReadStreamToVector(Node::Composite(each.nodes), flat), Ok);
@@ -94,6 +103,39 @@ TEST(RopeTest, LeavesDataInPlaceThatIsInOnePiece) {
     EXPECT_EQ(reader.Rest().data(), parts[1].begin);
     reader.Skip(2);
     EXPECT_EQ(ReadAll(reader), "f");
+}
+
+TEST(RopeTest, ReadsForWhoeverTakesAStream) {
+    const Node parts[] = {Leaf("abc"), Leaf("def")};
+    yva::remoting::ScopedRopeStream stream;
+    ASSERT_EQ(stream.Assign(Node::Composite(parts)), Ok);
+
+    void* found = &stream;
+    EXPECT_EQ(stream.QueryInterface(7, &found), InterfaceNotSupported);
+    EXPECT_EQ(found, nullptr);
+    EXPECT_EQ(stream.QueryInterface(0, &found), Ok);
+    EXPECT_EQ(stream.QueryInterface(0xa, &found), Ok);
+    auto& taken = *static_cast<yva::remoting::IIO*>(found);
+    EXPECT_EQ(taken.AddRef() + taken.Release(), 0u);
+
+    std::uint8_t bytes[10] = {};
+    std::uint32_t count = 0;
+    std::uint64_t position = 0, size = 0;
+    EXPECT_EQ(taken.Read(bytes, 4, &count), Ok);
+    EXPECT_EQ(count, 4u);
+    EXPECT_EQ(taken.GetPosition(&position), Ok);
+    EXPECT_EQ(position, 4u);
+    EXPECT_EQ(taken.GetSize(&size), Ok);
+    EXPECT_EQ(size, 6u);
+    EXPECT_EQ(stream.Seek(2), Ok);
+    EXPECT_EQ(taken.Read(bytes, sizeof(bytes), &count), Ok);
+    EXPECT_EQ(std::string(bytes, bytes + count), "cdef");
+    EXPECT_EQ(taken.Read(bytes, sizeof(bytes), &count), Ok);
+    EXPECT_EQ(count, 0u);
+    for (const auto refused : {taken.Unsupported1(), taken.Unsupported2(), taken.Unsupported3()}) {
+        EXPECT_EQ(refused, NotSupported);
+    }
+    EXPECT_EQ(taken.NoOperation(), Ok);
 }
 
 TEST(RopeTest, AWriterOwnsWhatItIsGiven) {

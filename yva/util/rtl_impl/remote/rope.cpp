@@ -106,13 +106,22 @@ std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size
     const std::size_t wanted = std::min<std::uint64_t>(size, remaining_);
     auto* target = static_cast<std::uint8_t*>(destination);
     for (std::size_t left = wanted; left != 0;) {
-        const std::size_t count = std::min(left, chunks_.front().size());
-        std::memcpy(target, chunks_.front().begin, count);
+        const Chunk& chunk = chunks_[current_];
+        const std::size_t count = std::min(left, chunk.size() - offset_);
+        std::memcpy(target, chunk.begin + offset_, count);
         target += count;
         left -= count;
         Skip(count);
     }
     return wanted;
+}
+
+result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
+    if (position > total_) return result::InvalidArgument;
+    current_ = offset_ = 0;
+    remaining_ = total_;
+    Skip(position);
+    return result::Ok;
 }
 
 result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
@@ -135,20 +144,47 @@ result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
 }
 
 result_t SequentialRopeStreamReader::Join() {
-    if (chunks_.size() < 2) return result::Ok;
-    const std::size_t size = remaining_;
-    if (const result_t code = ResultOf([&] { joined_.resize(size); }); Failed(code)) return code;
-    Read(joined_.data(), size);
-    few_[0] = {joined_.begin(), joined_.end()};
-    chunks_ = {few_, 1};
-    remaining_ = size;
+    if (chunks_.size() - current_ < 2) return result::Ok;
+    const std::uint64_t start = position();
+    vector_t<std::uint8_t> joined;
+    if (const result_t code = ResultOf([&] { joined.resize(remaining_); }); Failed(code)) return code;
+    Read(joined.data(), joined.size());
+    Seek(start);
+    // It takes the place of the chunks that it was read from; what was read of the first one before stays.
+    if (offset_ != 0) {
+        Chunk& first = chunks_[current_++];
+        first.end = first.begin + std::exchange(offset_, 0);
+    }
+    joined_ = std::move(joined);
+    chunks_[current_] = {joined_.begin(), joined_.end()};
+    chunks_ = chunks_.first(current_ + 1);
     return result::Ok;
 }
 
 void SequentialRopeStreamReader::Skip(std::size_t size) {
     remaining_ -= size;
-    if (size != 0) chunks_.front().begin += size;
-    if (!chunks_.empty() && chunks_.front().size() == 0) chunks_ = chunks_.subspan(1);
+    offset_ += size;
+    while (current_ < chunks_.size() && offset_ >= chunks_[current_].size()) offset_ -= chunks_[current_++].size();
+}
+
+result_t ScopedRopeStream::QueryInterface(std::uint32_t iid, void** out) {
+    *out = iid == IObject::iid || iid == IIO::iid ? static_cast<IIO*>(this) : nullptr;
+    return *out ? result::Ok : result::InterfaceNotSupported;
+}
+
+result_t ScopedRopeStream::Read(std::uint8_t* buffer, std::uint32_t size, std::uint32_t* read) {
+    *read = static_cast<std::uint32_t>(Read(buffer, std::size_t{size}));
+    return result::Ok;
+}
+
+result_t ScopedRopeStream::GetPosition(std::uint64_t* position) {
+    *position = this->position();
+    return result::Ok;
+}
+
+result_t ScopedRopeStream::GetSize(std::uint64_t* size) {
+    *size = total();
+    return result::Ok;
 }
 
 result_t ReadStreamToVector(const Node& rope, vector_t<std::uint8_t>& data) {

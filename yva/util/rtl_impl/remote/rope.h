@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+#include "yva/rtl/object.h"
 #include "yva/rtl/result.h"
 #include "yva/rtl/vector.h"
 
@@ -91,15 +92,18 @@ public:
 
     std::uint64_t total() const { return total_; }
     std::uint64_t remaining() const { return remaining_; }
+    std::uint64_t position() const { return total_ - remaining_; }
 
     std::size_t Read(void* destination, std::size_t size);
+    // Goes on at any position; InvalidArgument for one beyond the end.
+    result_t Seek(std::uint64_t position);
     // Reads the last word of the stream and cuts it off.
     result_t ReadTrailingWord(std::uint32_t& word);
 
     // Brings what remains into one piece, if it is not: then Rest shows it, and Skip passes over what was used of it.
     result_t Join();
     std::span<const std::uint8_t> Rest() const {
-        return {chunks_.empty() ? nullptr : chunks_.front().begin, remaining_};
+        return {remaining_ == 0 ? nullptr : chunks_[current_].begin + offset_, remaining_};
     }
     void Skip(std::size_t size);
 
@@ -114,9 +118,40 @@ private:
     Chunk few_[4];
     vector_t<Chunk> many_;
     vector_t<std::uint8_t> joined_;
-    std::span<Chunk> chunks_;  // what remains
+    std::span<Chunk> chunks_;
+    std::size_t current_ = 0;  // the chunk where the reader is, and what it has read of it
+    std::size_t offset_ = 0;
     std::uint64_t remaining_ = 0;
     std::uint64_t total_ = 0;
+};
+
+// A stream of bytes, as the rest of the product passes it on.
+struct IIO : IObject {
+    static constexpr std::uint32_t iid = 0xa;
+    virtual result_t Read(std::uint8_t* buffer, std::uint32_t size, std::uint32_t* read) = 0;
+    virtual result_t Unsupported1() = 0;
+    virtual result_t Unsupported2() = 0;
+    virtual result_t GetPosition(std::uint64_t* position) = 0;
+    virtual result_t GetSize(std::uint64_t* size) = 0;
+    virtual result_t Unsupported3() = 0;
+    virtual result_t NoOperation() = 0;
+};
+
+// A reader for somebody who takes a stream. It ends with its scope, whoever still refers to it.
+class ScopedRopeStream final : public IIO, public SequentialRopeStreamReader {
+public:
+    using SequentialRopeStreamReader::Read;
+
+    std::uint32_t AddRef() override { return 0; }
+    std::uint32_t Release() override { return 0; }
+    result_t QueryInterface(std::uint32_t iid, void** out) override;
+    result_t Read(std::uint8_t* buffer, std::uint32_t size, std::uint32_t* read) override;
+    result_t Unsupported1() override { return result::NotSupported; }
+    result_t Unsupported2() override { return result::NotSupported; }
+    result_t GetPosition(std::uint64_t* position) override;
+    result_t GetSize(std::uint64_t* size) override;
+    result_t Unsupported3() override { return result::NotSupported; }
+    result_t NoOperation() override { return result::Ok; }
 };
 
 // The data of a rope in one vector.
