@@ -28,8 +28,11 @@ extern "C" void* __wrap_malloc(std::size_t size) {
     return Refuse() ? nullptr : __real_malloc(size);
 }
 
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return Refuse() ? nullptr : __real_malloc(size ? size : 1);
+}
 void* operator new(std::size_t size) {
-    void* block = Refuse() ? nullptr : __real_malloc(size ? size : 1);
+    void* block = operator new(size, std::nothrow);
     if (!block) throw std::bad_alloc();
     return block;
 }
