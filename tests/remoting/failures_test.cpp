@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <regex>
+#include <set>
 
 #include "components/application_control/application_control.h"
 #include "components/authentication/authentication.h"
@@ -43,6 +44,7 @@ public:
     result_t Unused1() override { return Ok; }
     result_t Serialize(const void* object, const yva::TypeDescriptor* type, yva::IAllocator* allocator,
                        std::uint8_t** data, std::uint32_t* size) override {
+        allocators.insert(allocator);
         if (faults_.throws) throw std::bad_alloc();
         if (yva::Failed(faults_.serialize)) return faults_.serialize;
         return serializer_.Serialize(object, type, allocator, data, size);
@@ -53,6 +55,7 @@ public:
         *size -= faults_.unread;
         return code;
     }
+    std::set<yva::IAllocator*> allocators;  // that it was called with
 
 private:
     ISerializer& serializer_;
@@ -402,6 +405,40 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
             EXPECT_NE(info.serid(), foreign);
         }
     }
+}
+
+// Whoever lacks a service can still do all that needs none of it.
+TEST_F(FailuresTest, OfAServiceThatIsNotThere) {
+    using namespace std::literals;
+    Authentication target;
+    const CreationRecord complete = record_;
+    const auto call = [&](std::uint16_t method, const std::string& request, std::uint32_t code) {
+        const auto stub = Stub(authentication::IAuthenticationRequest::iid, &target);
+        const auto node = yva::rope_v1::Node::Leaf(request.data(), request.size());
+        yva::rope_v1::Writer reply;
+        EXPECT_EQ(stub->Dispatch(method, &node, &reply, static_cast<IConnection*>(&connection_)), Code(code));
+        faults_ = {.reply = "\0\0\0\0\0\0\0\0"s};
+        EXPECT_EQ(Proxy<authentication::IAuthenticationRequest>()->Method2(), record_.serializer ? Ok : CallFailed);
+    };
+    const std::string wantsARecord =
+        "\1\0\0\0"
+        "\1"
+        "\1\0\0\0"
+        "\0\0"s +
+        Word(authentication::AuthenticationInfo::serid) + "\0\0\0\0"s;
+    call(1, wantsARecord, 0);
+    EXPECT_EQ(serializer_->allocators, std::set<yva::IAllocator*>{&host_.allocator});
+
+    record_.provider = nullptr;
+    call(1, wantsARecord, 0x80020224);
+    call(2, "\0\0\0\0"s, 0);
+    record_ = complete;
+    record_.serializer = nullptr;
+    call(2, "\0\0\0\0"s, 0x80020224);
+    record_ = complete;
+    record_.allocator = nullptr;
+    call(1, wantsARecord, 0);
+    EXPECT_EQ(target.asked.size(), 2u);
 }
 
 TEST_F(FailuresTest, OfAHostThatLeavesADescriptorOutLoseNothing) {

@@ -121,7 +121,8 @@ TEST(MethodsTest, GiveNoObjectWhenTheyFail) {
         "\x9\0\0\0\0\0\0\0"
         "\0\0\0\0",
         16);  // a failure, and an object all the same
-    antimalware::unwanted_products::IIgnoredProductCollection* collection = nullptr;
+    // What was in the caller's place is not taken for the answer.
+    auto* collection = reinterpret_cast<antimalware::unwanted_products::IIgnoredProductCollection*>(&relay.object);
     EXPECT_EQ(static_cast<Registry*>(relay.proxy.get())->GetCollection(&collection), yva::result::NotFound);
     EXPECT_EQ(collection, nullptr);
     EXPECT_EQ(relay.object.references(), 0u);

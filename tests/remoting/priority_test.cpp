@@ -72,12 +72,12 @@ TEST(PriorityTest, TheServingThreadIsLoweredForTheCallAlone) {
 struct Task : yva::IObject {
     static constexpr std::uint32_t iid = 0x51c3e90a;
     static const ProxyStubTableRow remoting;
-    virtual result_t Run(std::uint32_t number) = 0;
+    virtual result_t Run(std::uint32_t number, yva::IObject* object) = 0;
 };
 struct TaskProxy final : ProxyObject3<Task> {
-    result_t Run(std::uint32_t number) override { return Call(0, number); }
+    result_t Run(std::uint32_t number, yva::IObject* object) override { return Call(0, number, object); }
 };
-constexpr std::array methods = {Method<&Task::Run, In>(Controller::None, CallPriority::AllParts)};
+constexpr std::array methods = {Method<&Task::Run, In, In>(Controller::None, CallPriority::AllParts)};
 constinit const ProxyStubTableRow Task::remoting = MakeProxyStubRow<Task, TaskProxy>(methods);
 
 TEST(PriorityTest, TravelsWithTheCallsThatWantIt) {
@@ -87,33 +87,38 @@ TEST(PriorityTest, TravelsWithTheCallsThatWantIt) {
         test::AnyObject object;
         test::RecordingConnection recorder(object);
         recorder.reply = std::string(8, '\0');
+        host::Connection connection(host);
         CreationRecord record = host.services(true);
         record.connection = &recorder;
-        record.marshaller = &recorder;
+        record.marshaller = &connection.client;
         const ProxyStubTableRow& row = Task::remoting;
         yva::intrusive_ptr<Task> proxy;
         *proxy.Receive() = row.createProxy(host.allocator.Allocate(row.proxySize), record, 1);
-        EXPECT_EQ(proxy->Run(5), Ok);
+        struct : host::Service<yva::IObject> {
+            std::uint32_t Release() override { return priority = GetPriority(Priority::Io), Service::Release(); }
+            std::int32_t priority = -1;
+        } released;
+        EXPECT_EQ(proxy->Run(5, nullptr), Ok);
         EXPECT_EQ(recorder.methodId, 0);
         platform::SetPriority(Priority::Io, 0);
-        EXPECT_EQ(proxy->Run(5), Ok);
+        EXPECT_EQ(proxy->Run(5, &released), Ok);
         platform::SetPriority(Priority::Io, 2);
         EXPECT_EQ(recorder.methodId, 0x8000);
-        EXPECT_EQ(recorder.request, "\5\0\0\0\0\0\0\0\x40\x3e\x40\0"s);
+        EXPECT_EQ(recorder.request, "\5\0\0\0\1\0\0\0\0\0\0\0\0\0\0\0\x40\x3e\x40\0"s);
 
         struct : host::Service<Task> {
-            result_t Run(std::uint32_t) override { return priority = GetPriority(Priority::Io), Ok; }
+            result_t Run(std::uint32_t, yva::IObject*) override { return priority = GetPriority(Priority::Io), Ok; }
             std::int32_t priority = -1;
         } target;
         yva::intrusive_ptr<IObjectStub2> stub;
         *stub.Receive() = row.createStub(host.allocator.Allocate(row.stubSize), row, record, &target);
-        host::Connection connection(host);
         yva::vector_t<std::uint8_t> reply;
         EXPECT_EQ(stub->Invoke(recorder.methodId, reinterpret_cast<const std::uint8_t*>(recorder.request.data()),
                                static_cast<std::uint32_t>(recorder.request.size()), &reply,
                                static_cast<IConnection*>(&connection.server)),
                   Ok);
         EXPECT_EQ(target.priority, 0);
+        EXPECT_EQ(released.priority, 2);
         EXPECT_EQ(GetPriority(Priority::Io), 2);
     });
 }

@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "tests/support/memory.h"
+
 namespace {
 
 using yva::remoting::SequentialRopeStreamReader;
@@ -69,6 +71,20 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
         EXPECT_EQ(yva::remoting::ReadStreamToVector(Node::Composite(each.nodes), flat), Ok);
         EXPECT_EQ(std::string(flat.begin(), flat.end()), each.text);
     }
+}
+
+// The functions of a host's node may not be made for exceptions.
+void VisitManyPieces(yva::rope_v1::IChunkVisitor* visitor, const Node*, const std::uint32_t*) noexcept {
+    static constexpr std::uint8_t piece = 0;
+    for (int i = 0; i < 9; ++i) visitor->Visit(&piece, &piece + 1, Node::RequestData);
+}
+
+TEST(RopeTest, RunsOutOfMemoryWithoutAnException) {
+    Node rope;
+    rope.visit = VisitManyPieces;
+    SequentialRopeStreamReader reader;
+    const test::MemoryLimit none(0);
+    EXPECT_EQ(reader.Assign(rope), OutOfMemory);
 }
 
 TEST(RopeTest, CutsTheTrailingWordOff) {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "platform/platform.h"
 #include "yva/util/rtl_impl/remote/trace.h"
 
 namespace yva::remoting {
@@ -76,9 +77,11 @@ result_t CreateRecordBySerId(ArgumentMarshalContext& context, std::uint32_t requ
     record.Reset();
     if (requested == 0) return result::Ok;
     const TypeDescriptor* type = nullptr;
-    if (const result_t code = context.supplies.provider->GetDescriptor(requested, &type); Failed(code)) {
+    IMetaInfoProvider* provider = context.supplies.provider.get();
+    const result_t found = provider ? provider->GetDescriptor(requested, &type) : result::NotFound;
+    if (Failed(found)) {
         trace("YVA remoting: no metainfo for serid ");
-        return code;
+        return found;
     }
     if (!type) {
         trace("YVA remoting: metainfo provider failed to return a valid descriptor for serid ");
@@ -91,10 +94,24 @@ result_t CreateRecordBySerId(ArgumentMarshalContext& context, std::uint32_t requ
     return code;
 }
 
+// Serves where a host has no allocator.
+class ProcessHeap final : public IAllocator {
+    std::uint32_t AddRef() override { return 1; }
+    std::uint32_t Release() override { return 1; }
+    result_t QueryInterface(std::uint32_t iid, void** out) override {
+        *out = iid == IObject::iid || iid == IAllocator::iid ? this : nullptr;
+        return *out ? result::Ok : result::InterfaceNotSupported;
+    }
+    void* Allocate(std::uint64_t size) override { return platform::HeapAllocate(size); }
+    void* Unused() override { return nullptr; }
+    void Free(void* block) override { platform::HeapFree(block); }
+};
+constinit ProcessHeap processHeap;
+
 }  // namespace
 
 void ArgumentsAbstractionSupplies::Init(const CreationRecord& record) {
-    allocator = intrusive_ptr(record.allocator);
+    allocator = intrusive_ptr(record.allocator ? record.allocator : &processHeap);
     serializer = intrusive_ptr(record.serializer);
     thirdService = intrusive_ptr(record.thirdService);
     tracer = intrusive_ptr(record.tracer);
@@ -109,48 +126,22 @@ result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContex
     return static_cast<std::int32_t>(context.nullFlags) < 0 ? result::InvalidVersion : result::Ok;
 }
 
-void* SerializedArguments::Allocate(std::uint64_t size) {
-    room_ = size + roomForWords;
-    if (placeIsFree_ && room_ <= sizeof(place_)) {
-        placeIsFree_ = false;
-        return block_ = place_;
-    }
-    return block_ = memory_.Allocate(room_);
-}
-
-void SerializedArguments::Free(void* block) {
-    if (block == place_) {
-        placeIsFree_ = true;
-    } else {
-        memory_.Free(block);
-    }
-}
-
-result_t SerializedArguments::Append(std::uint32_t word) {
-    if (!data_) size_ = 0;
-    if (!data_ || data_ != block_ || size_ + sizeof(word) > room_) {
-        auto* larger = static_cast<std::uint8_t*>(Allocate(size_));
-        if (!larger) return result::OutOfMemory;
-        if (data_) {
-            std::memcpy(larger, data_, size_);
-            Free(data_);
-        }
-        data_ = larger;
-    }
-    std::memcpy(data_ + size_, &word, sizeof(word));
-    size_ += sizeof(word);
-    return result::Ok;
+result_t SerializedArguments::Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
+    if (!supplies_.serializer) return result::NotSupported;
+    return supplies_.serializer->Serialize(arguments, list, supplies_.allocator.get(), &data_, &size_);
 }
 
 result_t SerializedArguments::MoveTo(rope_v1::Writer& rope) {
-    if (!data_ || data_ == place_) return rope.AppendCopy(bytes());
-    const result_t code = rope.AppendBlock(data_, size_, &memory_);
+    // A rope that keeps a block keeps its allocator, too: for a few bytes that costs more than a copy.
+    if (bytes().size() <= 256) return rope.AppendCopy(bytes());
+    const result_t code = rope.AppendBlock(data_, size_, supplies_.allocator.get());
     if (Succeeded(code)) data_ = nullptr;
     return code;
 }
 
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, SequentialRopeStreamReader& reader) {
+    if (!supplies.serializer) return result::NotSupported;
     if (const result_t code = reader.Join(); Failed(code)) return code;
     const std::span<const std::uint8_t> rest = reader.Rest();
     const ByteRange data{rest.data(), rest.data() + rest.size()};
@@ -230,8 +221,8 @@ result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
         if (argument.form != ArgumentForm::RequestedRecord) continue;
         if (!IsOfType(*static_cast<any_struct_t*>(arguments_[i].value), argument.id)) return result::InvalidResult;
     }
-    // The caller's places are written when the method has succeeded and every object is there: a failed call leaves
-    // nothing to release.
+    // The caller gets objects when the method has succeeded and every one is there, and null otherwise: a failed call
+    // leaves nothing to release.
     result_t code = result::Ok;
     const auto forEachObject = [&](auto work) {
         for (std::size_t i = 1; i <= signature_.count; ++i) {
@@ -245,11 +236,8 @@ result_t ArgumentsAbstraction6::Demarshal(ArgumentMarshalContext& context) {
     });
     const bool succeeded = Succeeded(code) && Succeeded(*static_cast<result_t*>(arguments_[0].value));
     forEachObject([&](ArgumentSlot& slot, std::uint32_t) {
-        if (succeeded && slot.value) {
-            std::memcpy(slot.value, &slot.reference, sizeof(void*));
-        } else {
-            ReleaseObject(slot.reference);
-        }
+        if (!succeeded || !slot.value) ReleaseObject(std::exchange(slot.reference, nullptr));
+        if (slot.value) std::memcpy(slot.value, &slot.reference, sizeof(void*));
     });
     return code;
 }

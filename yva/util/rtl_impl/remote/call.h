@@ -58,44 +58,26 @@ struct ArgumentMarshalContext {
 // support for nulls.
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
 
-// The arguments of one direction as bytes, and the words that travel behind them. The serializer takes its memory here
-// and gets a little more than it asks for, so that the words find room without a copy. A small message needs no block
-// of the host's allocator: many threads would meet there.
-class SerializedArguments final : private IAllocator {
+// The arguments of one direction as bytes. They lie in a block of the host's allocator, as the serializer left them.
+class SerializedArguments {
 public:
-    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : memory_(*supplies.allocator) {}
+    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : supplies_(supplies) {}
     ~SerializedArguments() {
-        if (data_) Free(data_);
+        if (data_) supplies_.allocator->Free(data_);
     }
     SerializedArguments(const SerializedArguments&) = delete;
     SerializedArguments& operator=(const SerializedArguments&) = delete;
 
-    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list, ISerializer& serializer) {
-        return serializer.Serialize(arguments, list, this, &data_, &size_);
-    }
-    result_t Append(std::uint32_t word);
+    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
     // Hands the data over to a rope.
     result_t MoveTo(rope_v1::Writer& rope);
 
 private:
-    static constexpr std::uint64_t roomForWords = 2 * sizeof(std::uint32_t);
-
-    std::uint32_t AddRef() override { return 1; }
-    std::uint32_t Release() override { return 1; }
-    result_t QueryInterface(std::uint32_t iid, void** out) override { return memory_.QueryInterface(iid, out); }
-    void* Allocate(std::uint64_t size) override;
-    void* Unused() override { return nullptr; }
-    void Free(void* block) override;
-
-    IAllocator& memory_;
-    bool placeIsFree_ = true;
+    const ArgumentsAbstractionSupplies& supplies_;
     std::uint8_t* data_ = nullptr;
     std::uint32_t size_ = 0;
-    void* block_ = nullptr;  // the one that was given out last, and its size
-    std::uint64_t room_ = 0;
-    alignas(storageAlignment) std::uint8_t place_[256];
 };
 
 // Fills the slots from what remains in the reader, and moves it behind what was consumed.

@@ -1,7 +1,6 @@
 #include "yva/util/rtl_impl/remote/proxy_base_impl.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "yva/util/rtl_impl/remote/priority.h"
@@ -64,28 +63,24 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
         return result::CallFailed;
     }
     SerializedArguments data(*this);
-    if (const result_t code = data.Write(slots, method.signature->sentRequest, *serializer); Failed(code)) {
+    if (const result_t code = data.Write(slots, method.signature->sentRequest); Failed(code)) {
         trace("Serialization of input arguments failed, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
 
-    if (const result_t code = NullsSupported() ? data.Append(request.nullFlags) : result::Ok; Failed(code)) {
-        trace("Cannot append a collection of null flags to the serialized in-arguments, errCode = ",
-              ResultNotation{code});
-        return result::CallFailed;
-    }
-
+    // What is not sent stays an empty part.
+    Node parts[3] = {Node::Leaf(data.bytes().data(), data.bytes().size())};
+    if (NullsSupported()) parts[1] = Node::Leaf(&request.nullFlags, sizeof(request.nullFlags));
     std::uint16_t methodId = header.index();
     CallPriority priority;
     const std::uint16_t travelling = header.staticAttributes & CallPriority::AllParts;
     if (travelling != 0 && priority.Capture(travelling) != 0) {
         trace("priority will be set for call");
-        if (Failed(data.Append(std::bit_cast<std::uint32_t>(priority)))) return result::CallFailed;
+        parts[2] = Node::Leaf(&priority, sizeof(priority));
         methodId |= RemoteCallHeader::PriorityAttached;
     }
-    const Node sent = Node::Leaf(data.bytes().data(), data.bytes().size());
     rope_v1::Writer reply;
-    if (const result_t code = DoSendReceiveWithRopes(methodId, sent, reply); Failed(code)) {
+    if (const result_t code = DoSendReceiveWithRopes(methodId, Node::Composite(parts), reply); Failed(code)) {
         trace("SendReceive failed, errCode = ", ResultNotation{code});
         return SendFailure(code);
     }

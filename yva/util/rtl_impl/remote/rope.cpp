@@ -48,6 +48,13 @@ result_t Writer::AppendMove(vector_t<std::uint8_t>&& data) {
     return data.empty() ? result::Ok : AddLeaf(std::move(data));
 }
 
+result_t Writer::AppendConstant(std::span<const std::uint8_t> data) {
+    return ResultOf([&] {
+        nodes_.push_back(Node::Leaf(data.data(), data.size()));
+        root_ = Node::Composite({nodes_.begin(), nodes_.end()});
+    });
+}
+
 result_t Writer::AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator) {
     return AddLeaf(block, size, abi_v1_allocator(allocator));
 }
@@ -84,22 +91,26 @@ private:
 }  // namespace
 
 result_t SequentialRopeStreamReader::Assign(const Node& rope) {
-    return ResultOf([&] {
-        std::size_t count = 0;
-        RequestDataVisitor collect([&](const std::uint8_t* begin, const std::uint8_t* end) {
-            total_ += end - begin;
-            if (count < std::size(few_)) {
-                few_[count] = {begin, end};
-            } else {
+    std::size_t count = 0;
+    result_t code = result::Ok;
+    RequestDataVisitor collect([&](const std::uint8_t* begin, const std::uint8_t* end) {
+        total_ += end - begin;
+        if (count < std::size(few_)) {
+            few_[count] = {begin, end};
+        } else if (Succeeded(code)) {
+            // Between here and the caller are the host's functions: no exception may pass them.
+            code = ResultOf([&] {
                 if (many_.empty()) many_ = vector_t<Chunk>{few_[0], few_[1], few_[2], few_[3]};
                 many_.push_back({begin, end});
-            }
-            ++count;
-        });
-        rope.Accept(collect);
-        chunks_ = {many_.empty() ? few_ : many_.data(), count};
-        remaining_ = total_;
+            });
+        }
+        ++count;
     });
+    rope.Accept(collect);
+    if (Failed(code)) return code;
+    chunks_ = {many_.empty() ? few_ : many_.data(), count};
+    remaining_ = total_;
+    return result::Ok;
 }
 
 std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size) {
@@ -128,9 +139,10 @@ result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     if (remaining_ < sizeof(word)) return result::InvalidSize;
     remaining_ -= sizeof(word);
     total_ -= sizeof(word);
-    if (Chunk& last = chunks_.back(); last.size() > sizeof(word)) {
+    if (Chunk& last = chunks_.back(); last.size() >= sizeof(word)) {
         last.end -= sizeof(word);
         std::memcpy(&word, last.end, sizeof(word));
+        if (last.size() == 0) chunks_ = chunks_.first(chunks_.size() - 1);
         return result::Ok;
     }
     // It may lie in several pieces.

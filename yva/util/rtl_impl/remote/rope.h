@@ -63,6 +63,8 @@ public:
     std::uint8_t* Append(std::size_t size);
     result_t AppendCopy(std::span<const std::uint8_t> data);
     result_t AppendMove(vector_t<std::uint8_t>&& data);
+    // Data that lives as long as the module: it stays where it is.
+    result_t AppendConstant(std::span<const std::uint8_t> data);
     // Takes over a block that the allocator has given out, unless it fails.
     result_t AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator);
 

@@ -82,6 +82,14 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return code;
     }
 
+    // The arguments live on the stack, built from the signature's table.
+    const Signature& signature = *method.signature;
+    result_t answer = result::Ok;
+    ArgumentSlot slots[1 + maximumArguments];
+    CallAbstraction6 arguments(signature, slots, static_cast<std::byte*>(__builtin_alloca(signature.storageSize)),
+                               answer);
+
+    // Ends before the arguments: their objects are released with the thread's own priority.
     std::optional<ScopedCallPriority> priority;
     if ((header.methodId & RemoteCallHeader::PriorityAttached) != 0) {
         std::uint32_t word = 0;
@@ -100,12 +108,6 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return result::CallFailed;
     }
 
-    // The arguments live on the stack, built from the signature's table.
-    const Signature& signature = *method.signature;
-    result_t answer = result::Ok;
-    ArgumentSlot slots[1 + maximumArguments];
-    CallAbstraction6 arguments(signature, slots, static_cast<std::byte*>(__builtin_alloca(signature.storageSize)),
-                               answer);
     if (const result_t code = ReadArguments(*this, slots, signature.servedRequest, reader); Failed(code)) {
         trace(800, indexed, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
@@ -137,14 +139,16 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         result_t code = arguments.Marshal(returned);
         if (Failed(code)) return fail("Failed to marshal output arguments", code);
         SerializedArguments data(*this);
-        code = data.Write(slots, signature.servedReply, *serializer);
+        code = data.Write(slots, signature.servedReply);
+        if (Succeeded(code)) code = data.MoveTo(reply);
         if (Failed(code)) return fail("Failed to serialize output arguments", code);
-        if (NullsSupported()) code = data.Append(returned.nullFlags);
+        // What a reply lacks is told by its values.
+        static constexpr std::uint32_t noNulls = 0;
+        if (NullsSupported()) code = reply.AppendConstant({reinterpret_cast<const std::uint8_t*>(&noNulls), 4});
         if (Failed(code)) {
             return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
         }
-        code = data.MoveTo(reply);
-        return Failed(code) ? fail("Failed to serialize output arguments", code) : result::Ok;
+        return result::Ok;
     } catch (...) {
         return result::ReplyFailed;
     }
