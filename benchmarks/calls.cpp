@@ -104,25 +104,24 @@ public:
     void Bind(ArgumentSlot* slots, result_t& result, P&... arguments) {
         ArgumentSlot* slot = slots;
         slot->value = &result;
-        ((Transfer<P>::Bind(*++slot, arguments), slot->handle = 0, slot->reference = slot), ...);
+        (Transfer<P>::Bind(*++slot, arguments), ...);
     }
     template <class Call>
     void Run(Call call) {
-        Carry(caller, signature_.sentRequest, target, signature_.servedRequest);
+        Carry(caller, target, signature_.sentRequest);
         call();
-        Carry(target, signature_.servedReply, caller, signature_.sentReply);
+        Carry(target, caller, signature_.sentReply);
     }
 
     ArgumentSlot caller[1 + maximumArguments], target[1 + maximumArguments];
 
 private:
-    void Carry(ArgumentSlot* from, const yva::TypeDescriptor* sent, ArgumentSlot* to,
-               const yva::TypeDescriptor* received) {
+    void Carry(ArgumentSlot* from, ArgumentSlot* to, const yva::TypeDescriptor* list) {
         std::uint8_t* data = nullptr;
         std::uint32_t size = 0;
-        services_.serializer->Serialize(from, sent, services_.allocator, &data, &size);
+        services_.serializer->Serialize(from, list, services_.allocator, &data, &size);
         const ByteRange range{data, data + size};
-        ISerializer::Target destination{to, received, nullptr};
+        ISerializer::Target destination{to, list, nullptr};
         services_.serializer->Deserialize(&range, &destination, &size, ISerializer::ReadArguments);
         if (data) services_.allocator->Free(data);
     }

@@ -76,6 +76,14 @@ private:
 };
 static_assert(sizeof(any_struct_t) == 24);
 
+// Refers to a record of any type, as arguments do. The owner, if there is one, keeps the record alive.
+struct any_ref_t {
+    void* record = nullptr;
+    std::uint64_t typeId = 0;
+    intrusive_ptr<IObject> owner;
+};
+static_assert(sizeof(any_ref_t) == 24);
+
 // Owns a record of a fixed type, or of one that derives from it. Hosts may leave the descriptor out: the record is then
 // of exactly this type.
 template <class Record>

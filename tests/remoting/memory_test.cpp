@@ -54,8 +54,8 @@ TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
                 for (std::size_t i = 0; i < signature.count; ++i) {
                     const RemoteArgument3& argument = signature.arguments[i];
                     unchanged &= argument.direction == Direction::In;
-                    if (argument.form == ArgumentForm::InObject) relay.object.QueryInterface(0, &sent.slots()[i].value);
-                    if (argument.form == ArgumentForm::OutObject) answer.slots()[i].handle = 9;
+                    if (argument.form == &forms::inObject) sent.SetObject(i, relay.object);
+                    if (argument.form == &forms::outObject) answer.slots()[i].handle = 9;
                 }
                 relay.recorder.reply = answer.Bytes(signature.servedReply) + std::string(4, '\0');
                 const std::string before = sent.Bytes(signature.servedRequest);

@@ -40,24 +40,15 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
             int objects = 0;
             std::uint32_t nulls = 0;
             for (std::size_t i = 0; i < signature.count; ++i) {
-                ArgumentSlot& slot = sent.slots()[i];
-                const ArgumentForm form = signature.arguments[i].form;
-                if (form == ArgumentForm::OutObject) answer.slots()[i].handle = variation.nulls ? 0 : 9;
-                if (form == ArgumentForm::InObject && !variation.nulls) {
-                    relay.object.QueryInterface(0, &slot.value);
+                const ArgumentForm* form = signature.arguments[i].form;
+                if (form == &forms::outObject) answer.slots()[i].handle = variation.nulls ? 0 : 9;
+                if (form == &forms::inObject && !variation.nulls) {
+                    sent.SetObject(i, relay.object);
                     ++objects;
                 }
-                if (!variation.nulls || form == ArgumentForm::Value || form == ArgumentForm::Record ||
-                    form == ArgumentForm::RequestedRecord) {
-                    continue;
-                }
+                if (!variation.nulls || !sent.SetNull(i)) continue;
                 nulls |= 2u << i;
-                if (form == ArgumentForm::Text) {
-                    static_cast<yva::vector_t<std::uint8_t>*>(slot.value)->clear();
-                } else {
-                    slot.value = nullptr;
-                    if (form == ArgumentForm::NullableRecord) answer.slots()[i].value = nullptr;
-                }
+                answer.SetNull(i);
             }
             std::string request = sent.Bytes(signature.servedRequest);
             recorder.reply = answer.Bytes(signature.servedReply);
@@ -78,7 +69,7 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
             }
             sent.result() = yva::result::False;
             for (std::size_t i = 0; i < signature.count; ++i) {
-                if (signature.arguments[i].form != ArgumentForm::OutObject) continue;
+                if (signature.arguments[i].form != &forms::outObject) continue;
                 void* place = sent.slots()[i].value;
                 EXPECT_EQ(place && *static_cast<void**>(place), !variation.nulls);
                 answer.slots()[i].handle = sent.slots()[i].handle = 0;
@@ -99,7 +90,7 @@ TEST(MethodsTest, AreNotCalledWithoutARecordThatTheyTakeByReference) {
         Relay relay(host, *interface, {});
         for (std::size_t index = 0; index < interface->methods.size(); ++index) {
             const Signature& signature = *interface->methods[index].signature;
-            if (signature.count != 1 || signature.arguments[0].form != ArgumentForm::Record) continue;
+            if (signature.count != 1 || signature.arguments[0].form != &forms::record) continue;
             if (!Travels(signature.arguments[0].direction, In)) continue;
             ++tried;
             const auto request = yva::rope_v1::Node::Leaf("\0\0\0\0", 5);  // no record, no nulls

@@ -35,25 +35,41 @@ public:
         void* aligned = memory_.data();
         std::size_t space = memory_.size();
         std::align(storageAlignment, signature.storageSize, aligned, space);
-        values_.emplace(signature, slots_, static_cast<std::byte*>(aligned), result_);
+        values_.emplace(signature, slots_, static_cast<std::byte*>(aligned), call_);
     }
 
     ArgumentSlot* slots() { return slots_ + 1; }
-    result_t& result() { return result_; }
+    result_t& result() { return call_.answer; }
     void Fill(const yva::TypeDescriptor* list) {
         test::Sampler sampler(*host_.services(true).provider, host_.allocator, nullptr);
         sampler.Record(reinterpret_cast<std::uint8_t*>(slots_), list);
         for (std::size_t i = 0; i < signature_.count; ++i) {
             const RemoteArgument3& argument = signature_.arguments[i];
             ArgumentSlot& slot = slots()[i];
-            if (argument.form == ArgumentForm::InObject) slot.handle = 0;
-            if (argument.form != ArgumentForm::RequestedRecord) continue;
+            if (argument.form == &forms::inObject) slot = {};
+            if (argument.form != &forms::ownedRecord) continue;
             const yva::TypeDescriptor* type = host_.FindType(argument.id);
             auto& record = *static_cast<yva::any_struct_t*>(slot.value);
             record = yva::any_struct_t::Create(*type, nullptr, &host_.allocator);
             sampler.Record(static_cast<std::uint8_t*>(record.object()), type);
             slot.word = argument.id;
         }
+    }
+    void SetObject(std::size_t index, AnyObject& object) { slots()[index].value = static_cast<yva::IObject*>(&object); }
+    // Leaves an argument out, if the method can do without it.
+    bool SetNull(std::size_t index) {
+        const ArgumentForm* form = signature_.arguments[index].form;
+        void*& value = slots()[index].value;
+        if (form == &forms::nullableRecord) {
+            static_cast<yva::any_ref_t*>(value)->record = nullptr;
+        } else if (form == &forms::text) {
+            static_cast<yva::vector_t<std::uint8_t>*>(value)->clear();
+        } else if (form == &forms::inObject || form == &forms::outObject) {
+            value = nullptr;
+        } else {
+            return false;
+        }
+        return true;
     }
     std::string Bytes(const yva::TypeDescriptor* list) {
         std::uint8_t* data = nullptr;
@@ -70,7 +86,8 @@ private:
     const Signature& signature_;
     std::vector<std::byte> memory_;
     ArgumentSlot slots_[1 + maximumArguments];
-    result_t result_ = Ok;
+    ArgumentsAbstractionSupplies supplies_;
+    ArgumentMarshalContext call_{nullptr, supplies_};
     std::optional<CallAbstraction6> values_;
 };
 

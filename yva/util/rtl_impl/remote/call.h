@@ -43,15 +43,16 @@ struct ArgumentsAbstractionSupplies {
     void Init(const CreationRecord& record);
 };
 
-// What a pass over the arguments of one direction needs besides them.
+// What the steps of one call share on one side.
 struct ArgumentMarshalContext {
     IObjectMarshaller* marshaller;
     const ArgumentsAbstractionSupplies& supplies;
-    std::uint32_t nullFlags = 0;  // bit i: argument i was a null pointer
+    std::uint32_t nullFlags = 0;   // of the request; bit i: argument i was a null pointer
+    result_t answer = result::Ok;  // of the method
+    bool complete = false;         // all of the reply is there
 
-    // Notes for argument i that it was null, or asks whether it was. The result is argument 0.
-    void MarkNull(std::size_t argument) { nullFlags |= 1u << argument; }
-    bool IsNull(std::size_t argument) const { return (nullFlags >> argument & 1) != 0; }
+    void MarkNull(const RemoteArgument3& argument) { nullFlags |= 1u << argument.position; }
+    bool IsNull(const RemoteArgument3& argument) const { return (nullFlags >> argument.position & 1) != 0; }
 };
 
 // The word behind the arguments of a message that tells which of them are null; there is none on connections without
@@ -87,30 +88,32 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
 // The arguments of a call where it is made: the slots lead to the caller's own variables.
 class ArgumentsAbstraction6 {
 public:
-    ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, result_t& result);
+    ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call);
     ~ArgumentsAbstraction6();
 
-    // Before the request is written: objects become handles, and what is null is noted.
-    result_t Marshal(ArgumentMarshalContext& context);
-    // After the reply was read: handles become objects in the caller's places.
-    result_t Demarshal(ArgumentMarshalContext& context);
+    // Before the request is written.
+    result_t Marshal();
+    // After the reply was read.
+    result_t Demarshal();
 
 private:
     const Signature& signature_;
     ArgumentSlot* arguments_;
+    ArgumentMarshalContext& call_;
 };
 
 // The arguments of a call where it is served: the slots lead to values of its own.
 class CallAbstraction6 {
 public:
     // The memory holds signature.storageSize bytes.
-    CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, std::byte* memory, result_t& result);
+    CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, std::byte* memory,
+                     ArgumentMarshalContext& call);
     ~CallAbstraction6();
 
-    // After the request was read: handles become objects, and what cannot be given to the target is refused.
-    result_t Demarshal(ArgumentMarshalContext& context);
-    // After the target has returned: the objects that it gave become handles.
-    result_t Marshal(ArgumentMarshalContext& context);
+    // After the request was read.
+    result_t Demarshal();
+    // After the target has returned.
+    result_t Marshal();
 
 private:
     void Destroy(std::size_t count);
@@ -118,6 +121,7 @@ private:
     const Signature& signature_;
     ArgumentSlot* arguments_;
     std::byte* memory_;
+    ArgumentMarshalContext& call_;
 };
 
 }  // namespace yva::remoting

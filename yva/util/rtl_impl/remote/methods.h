@@ -19,7 +19,7 @@ struct MethodRow {
     const Signature* signature;
     result_t (*call)(IObject* target, ArgumentSlot* arguments);
     Controller controller = Controller::None;
-    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel; no definition asks for it yet
+    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel
 };
 
 // All that the module knows of an interface. Objects are built in memory of the size that stands here.
@@ -45,7 +45,8 @@ struct MethodType {
     template <auto method>
     static result_t Call(IObject* target, ArgumentSlot* arguments) {
         return [&]<std::size_t... index>(std::index_sequence<index...>) {
-            return (static_cast<Interface*>(target)->*method)(Transfer<P>::Take(arguments[index])...);
+            return (static_cast<Interface*>(target)->*method)(
+                Transfer<std::remove_cvref_t<P>>::Take(arguments[index])...);
         }
         (std::index_sequence_for<P...>());
     }
@@ -60,7 +61,6 @@ MethodType<Interface, P...> TypeOf(result_t (Interface::*)(P...) const);
 template <auto method, Direction... directions>
 constexpr MethodRow Method(Controller controller = Controller::None, std::uint16_t staticAttributes = 0) {
     using Type = decltype(TypeOf(method));
-    static_assert(sizeof...(directions) <= maximumArguments);
     return {Type::template signature<directions...>, &Type::template Call<method>, controller, staticAttributes};
 }
 

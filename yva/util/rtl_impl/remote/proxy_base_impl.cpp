@@ -39,16 +39,16 @@ result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::u
     const MethodRow& method = interface.methods[index];
     const RemoteCallHeader header{interface.iid, index, method.staticAttributes};
     try {
-        result_t answer = result::Ok;
-        const result_t code = Exchange(header, method, arguments, answer);
-        return Failed(code) ? code : answer;
+        ArgumentMarshalContext call{marshaller_.get(), *this};
+        const result_t code = Exchange(header, method, arguments, call);
+        return Failed(code) ? code : call.answer;
     } catch (...) {
         return CurrentExceptionToResultCode();
     }
 }
 
 result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* slots,
-                              result_t& answer) const {
+                              ArgumentMarshalContext& call) const {
     const auto trace = [&](const auto&... parts) {
         Trace(tracer.get(), 800, [&](TraceStream& line) {
             ((line << "YVA remoting, SyncMethodProxy5: ") << ... << parts) << CallNotation{header, handle_};
@@ -56,9 +56,8 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
     };
     if (!connection_) return result::CallFailed;
 
-    ArgumentsAbstraction6 arguments(*method.signature, slots, answer);
-    ArgumentMarshalContext request{marshaller_.get(), *this};
-    if (const result_t code = arguments.Marshal(request); Failed(code)) {
+    ArgumentsAbstraction6 arguments(*method.signature, slots, call);
+    if (const result_t code = arguments.Marshal(); Failed(code)) {
         trace("Cannot marshal input arguments. errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
@@ -70,7 +69,7 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
 
     // What is not sent stays an empty part.
     Node parts[3] = {Node::Leaf(data.bytes().data(), data.bytes().size())};
-    if (NullsSupported()) parts[1] = Node::Leaf(&request.nullFlags, sizeof(request.nullFlags));
+    if (NullsSupported()) parts[1] = Node::Leaf(&call.nullFlags, sizeof(call.nullFlags));
     std::uint16_t methodId = header.index();
     CallPriority priority;
     const std::uint16_t travelling = header.staticAttributes & CallPriority::AllParts;
@@ -95,8 +94,7 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
         trace("Illegal reply size = ", 0u);
         return result::ReplyFailed;
     }
-    ArgumentMarshalContext received{marshaller_.get(), *this};
-    if (const result_t code = ReadNullFlags(reader, received); Failed(code)) {
+    if (const result_t code = ReadNullFlags(reader, call); Failed(code)) {
         trace("Cannot append a collection of null flags to the serialized arguments. errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
@@ -109,7 +107,7 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
               " bytes, while reply size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    if (const result_t code = arguments.Demarshal(received); Failed(code)) {
+    if (const result_t code = arguments.Demarshal(); Failed(code)) {
         trace("Failed to demarshal output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     }

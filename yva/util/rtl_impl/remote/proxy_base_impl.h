@@ -25,7 +25,7 @@ protected:
 
 private:
     result_t Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* arguments,
-                      result_t& answer) const;
+                      ArgumentMarshalContext& call) const;
     result_t DoSendReceiveWithRopes(std::uint16_t methodId, const rope_v1::Node& request, rope_v1::Writer& reply) const;
 
     intrusive_ptr<IConnection> connection_;

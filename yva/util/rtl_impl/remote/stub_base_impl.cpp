@@ -84,10 +84,10 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
 
     // The arguments live on the stack, built from the signature's table.
     const Signature& signature = *method.signature;
-    result_t answer = result::Ok;
+    ArgumentMarshalContext call{marshaller.get(), *this};
     ArgumentSlot slots[1 + maximumArguments];
     CallAbstraction6 arguments(signature, slots, static_cast<std::byte*>(__builtin_alloca(signature.storageSize)),
-                               answer);
+                               call);
 
     // Ends before the arguments: their objects are released with the thread's own priority.
     std::optional<ScopedCallPriority> priority;
@@ -102,8 +102,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         priority.emplace(std::bit_cast<CallPriority>(word), header.staticAttributes);
     }
 
-    ArgumentMarshalContext received{marshaller.get(), *this};
-    if (const result_t code = ReadNullFlags(reader, received); Failed(code)) {
+    if (const result_t code = ReadNullFlags(reader, call); Failed(code)) {
         trace(300, indexed, "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
@@ -117,13 +116,13 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
               " bytes, while data size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    if (const result_t code = arguments.Demarshal(received); Failed(code)) {
+    if (const result_t code = arguments.Demarshal(); Failed(code)) {
         trace(800, indexed, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
 
     try {
-        answer = CallTarget(method, slots + 1, context);
+        call.answer = CallTarget(method, slots + 1, context);
     } catch (...) {
         trace(800, indexed, "Invoked method has thrown an exception");
         return result::CallFailed;
@@ -135,8 +134,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return result::ReplyFailed;
     };
     try {
-        ArgumentMarshalContext returned{marshaller.get(), *this};
-        result_t code = arguments.Marshal(returned);
+        result_t code = arguments.Marshal();
         if (Failed(code)) return fail("Failed to marshal output arguments", code);
         SerializedArguments data(*this);
         code = data.Write(slots, signature.servedReply);

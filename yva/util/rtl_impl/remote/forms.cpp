@@ -1,0 +1,208 @@
+#include <cstring>
+
+#include "yva/util/rtl_impl/remote/call.h"
+#include "yva/util/rtl_impl/remote/trace.h"
+
+// What happens to the arguments of each form at each step of a call.
+namespace yva::remoting {
+namespace {
+
+void ReleaseObject(void* object) {
+    if (object) static_cast<IObject*>(object)->Release();
+}
+
+result_t MarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, void* object, std::uint64_t& handle) {
+    handle = 0;
+    if (!object) return result::Ok;
+    const result_t code = call.marshaller ? call.marshaller->MarshalObject(iid, object, &handle) : result::CallFailed;
+    if (Failed(code)) {
+        Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) {
+            line << "YVA_remoting: Unable to marshal an object @0x" << hex << reinterpret_cast<std::uintptr_t>(object)
+                 << " with iid " << iid << " by value";
+        });
+    }
+    return code;
+}
+
+result_t UnmarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, std::uint64_t handle, void** object) {
+    *object = nullptr;
+    if (handle == 0) return result::Ok;
+    const result_t code = call.marshaller ? call.marshaller->UnmarshalObject(handle, iid, object) : result::CallFailed;
+    if (Failed(code)) {
+        Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) {
+            line << "YVA remoting: Unable to re-create an object with iid " << iid << " for handle "
+                 << HandleNotation{handle} << " by value";
+        });
+    }
+    return code;
+}
+
+// Whether a record of this type has a record with the id as its base, or is one itself.
+bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
+    while (type && type->id != serid) {
+        const FieldEntry& base = type->fields[0];
+        if (base.flags != flags::Base) return false;
+        if (base.kind == serid) return true;
+        type = *static_cast<const TypeReference*>(base.reference)->slot;
+    }
+    return type != nullptr;
+}
+
+// An owner without a descriptor has a record of exactly its own type.
+bool IsOfType(const any_struct_t& record, std::uint32_t serid) {
+    return !record.object() || !record.descriptor() || DerivesFrom(record.descriptor(), serid);
+}
+
+// Makes the record that the caller asked for. The target will treat it as one with the given id: any other would let a
+// peer choose what is overwritten.
+result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t requested, std::uint32_t serid,
+                             any_struct_t& record) {
+    const auto trace = [&](const char* text) {
+        Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) { line << text << hex << requested; });
+    };
+    record.Reset();
+    if (requested == 0) return result::Ok;
+    const TypeDescriptor* type = nullptr;
+    IMetaInfoProvider* provider = call.supplies.provider.get();
+    const result_t found = provider ? provider->GetDescriptor(requested, &type) : result::NotFound;
+    if (Failed(found)) {
+        trace("YVA remoting: no metainfo for serid ");
+        return found;
+    }
+    if (!type) {
+        trace("YVA remoting: metainfo provider failed to return a valid descriptor for serid ");
+        return result::Unexpected;
+    }
+    if (!DerivesFrom(type, serid)) return result::InvalidArgument;
+    const result_t code =
+        ResultOf([&] { record = any_struct_t::Create(*type, nullptr, call.supplies.allocator.get()); });
+    if (Failed(code)) trace("YVA remoting: cannot create an instance of the structure with serid ");
+    return code;
+}
+
+}  // namespace
+
+namespace forms {
+
+using Call = ArgumentMarshalContext;
+using Argument = RemoteArgument3;
+using Slot = ArgumentSlot;
+
+// The serializer may give a record an owner that keeps it alive.
+constexpr auto releaseOwner = [](Call&, const Argument&, Slot& slot) { ReleaseObject(slot.owner); };
+
+// A target that takes a reference cannot take a missing record.
+constinit const ArgumentForm record = [] {
+    ArgumentForm form;
+    form.finish = releaseOwner;
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        const bool isThere = !call.IsNull(argument) && static_cast<any_ref_t*>(slot.value)->record;
+        return isThere ? result::Ok : result::InvalidArgument;
+    };
+    return form;
+}();
+
+// Only the null flags can tell the other side of a missing record: where they cannot travel none is meant.
+constinit const ArgumentForm nullableRecord = [] {
+    ArgumentForm form;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (slot.value) return result::Ok;
+        call.MarkNull(argument);
+        return call.supplies.NullsSupported() ? result::Ok : result::NotSupported;
+    };
+    form.finish = releaseOwner;
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        auto& reference = *static_cast<any_ref_t*>(slot.value);
+        if (call.IsNull(argument)) reference = {};
+        return reference.record || call.supplies.NullsSupported() ? result::Ok : result::InvalidArgument;
+    };
+    return form;
+}();
+
+// The caller names the type of record that the target fills.
+constinit const ArgumentForm ownedRecord = [] {
+    ArgumentForm form;
+    form.send = [](Call&, const Argument&, Slot& slot) {
+        return slot.value ? result::Ok : result::InvalidArgument;  // there is no place for it
+    };
+    form.receive = [](Call&, const Argument& argument, Slot& slot) {
+        return IsOfType(*static_cast<any_struct_t*>(slot.value), argument.id) ? result::Ok : result::InvalidResult;
+    };
+    form.finish = [](Call&, const Argument& argument, Slot& slot) {
+        auto* record = static_cast<any_struct_t*>(slot.value);
+        if (record && !IsOfType(*record, argument.id)) record->Reset();
+    };
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        auto& record = *static_cast<any_struct_t*>(slot.value);
+        const result_t code = CreateRecordBySerId(call, static_cast<std::uint32_t>(slot.word), argument.id, record);
+        if (Succeeded(code) && call.IsNull(argument)) record.Reset();
+        return code;
+    };
+    return form;
+}();
+
+constinit const ArgumentForm inObject = [] {
+    ArgumentForm form;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!slot.value) call.MarkNull(argument);
+        return MarshalObject(call, argument.id, slot.value, slot.handle);
+    };
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        auto& held = *static_cast<intrusive_ptr<IObject>*>(slot.value);
+        slot.value = nullptr;
+        const result_t code = UnmarshalObject(call, argument.id, slot.handle, held.Receive());
+        if (call.IsNull(argument)) held = nullptr;
+        slot.value = held.get();
+        return code;
+    };
+    return form;
+}();
+
+// The caller gets objects when the method has succeeded and all of them are there, and null otherwise: a failed call
+// leaves nothing to release.
+constinit const ArgumentForm outObject = [] {
+    ArgumentForm form;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!slot.value) call.MarkNull(argument);
+        return result::Ok;
+    };
+    form.receive = [](Call& call, const Argument& argument, Slot& slot) {
+        void* object = nullptr;
+        const result_t code = UnmarshalObject(call, argument.id, slot.handle, &object);
+        slot.word = reinterpret_cast<std::uint64_t>(object);
+        return code;
+    };
+    form.finish = [](Call& call, const Argument&, Slot& slot) {
+        auto* object = reinterpret_cast<void*>(slot.word);
+        if (!slot.value || !call.complete || Failed(call.answer)) ReleaseObject(std::exchange(object, nullptr));
+        if (slot.value) std::memcpy(slot.value, &object, sizeof(object));
+    };
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        if (call.IsNull(argument)) slot.value = nullptr;
+        return result::Ok;
+    };
+    form.answer = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!slot.value) return result::Ok;
+        return MarshalObject(call, argument.id, static_cast<intrusive_ptr<IObject>*>(slot.value)->get(), slot.handle);
+    };
+    return form;
+}();
+
+// No units at all are a null text.
+constinit const ArgumentForm text = [] {
+    ArgumentForm form;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!slot.value) call.MarkNull(argument);
+        return result::Ok;
+    };
+    form.accept = [](Call&, const Argument& argument, Slot& slot) {
+        const auto& bytes = *static_cast<const range_t<const std::uint8_t>*>(slot.value);
+        static constexpr std::uint8_t zero[sizeof(char16_t)] = {};
+        const bool isText = bytes.begin == bytes.end || std::memcmp(bytes.end - argument.id, zero, argument.id) == 0;
+        return isText ? result::Ok : result::InvalidArgument;
+    };
+    return form;
+}();
+
+}  // namespace forms
+}  // namespace yva::remoting
