@@ -352,8 +352,10 @@ struct Authentication final : host::Service<authentication::IAuthenticationReque
                      yva::owned_struct_t<authentication::AuthenticationInfo>* info, std::uint32_t&,
                      std::uint64_t&) override {
         asked.push_back(info->serid());
+        if (answer) *info = *answer;
         return Ok;
     }
+    const yva::owned_struct_t<authentication::AuthenticationInfo>* answer = nullptr;
     result_t Method2() override { return Ok; }
     std::vector<std::uint32_t> asked;
 };
@@ -405,6 +407,30 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
             EXPECT_NE(info.serid(), foreign);
         }
     }
+    // The caller reads what it gets as the type that it came with. One that it can't read so is not for it.
+    yva::owned_struct_t<AuthenticationInfo> info;
+    const auto ask = [&](std::uint32_t answered) {
+        yva::owned_struct_t<AuthenticationInfo> record;
+        if (const auto* type = host_.FindType(answered)) {
+            record = yva::any_struct_t::Create(*type, nullptr, &host_.allocator);
+        }
+        target.answer = &record;
+        host::Connection connection(host_);
+        std::uint32_t number = 0;
+        std::uint64_t time = 0;
+        return connection.Connect<authentication::IAuthenticationRequest>(&target)->Method1(1, true, u"", &info, number,
+                                                                                            time);
+    };
+    EXPECT_EQ(ask(AuthenticationInfo::serid), Ok);
+    EXPECT_EQ(info.serid(), AuthenticationInfo::serid);
+    EXPECT_EQ(ask(LoginAuthenticationInfo::serid), Ok);
+    const void* own = info.object();
+    EXPECT_EQ(info.serid(), LoginAuthenticationInfo::serid);
+    EXPECT_EQ(ask(AuthenticationInfo::serid), ReplyFailed);
+    EXPECT_EQ(info.serid(), LoginAuthenticationInfo::serid);
+    EXPECT_EQ(info.object(), own);
+    EXPECT_EQ(ask(0), Ok);
+    EXPECT_EQ(info.object(), nullptr);
 }
 
 // Whoever lacks a service can still do all that needs none of it.

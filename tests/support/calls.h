@@ -35,7 +35,8 @@ public:
         void* aligned = memory_.data();
         std::size_t space = memory_.size();
         std::align(storageAlignment, signature.storageSize, aligned, space);
-        values_.emplace(signature, slots_, static_cast<std::byte*>(aligned), call_);
+        call_.memory = static_cast<std::byte*>(aligned);
+        values_.emplace(signature, slots_, call_);
     }
 
     ArgumentSlot* slots() { return slots_ + 1; }
@@ -87,7 +88,7 @@ private:
     std::vector<std::byte> memory_;
     ArgumentSlot slots_[1 + maximumArguments];
     ArgumentsAbstractionSupplies supplies_;
-    ArgumentMarshalContext call_{nullptr, supplies_};
+    ArgumentMarshalContext call_{nullptr, supplies_, nullptr};
     std::optional<CallAbstraction6> values_;
 };
 

@@ -20,6 +20,7 @@ struct ArgumentSlot {
     union {
         std::uint64_t handle;  // stands for an object on the way
         IObject* owner;        // may keep a record alive
+        void* place;           // where the caller wants what comes back
     };
 };
 // A record travels as a slot: its address, its type id and its owner.

@@ -45,6 +45,16 @@ void ArgumentsAbstractionSupplies::Init(const CreationRecord& record) {
     attributes = record.attributes;
 }
 
+void* ArgumentMarshalContext::Construct(const RemoteArgument3& argument) const {
+    void* value = Room(argument);
+    if (argument.storage->construct) {
+        argument.storage->construct(value);
+    } else {
+        std::memset(value, 0, sizeof(std::uint64_t));
+    }
+    return value;
+}
+
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context) {
     if (!context.supplies.NullsSupported()) return result::Ok;
     const result_t code = reader.ReadTrailingWord(context.nullFlags);
@@ -102,21 +112,14 @@ result_t ArgumentsAbstraction6::Demarshal() {
     return code;
 }
 
-CallAbstraction6::CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, std::byte* memory,
-                                   ArgumentMarshalContext& call)
-    : signature_(signature), arguments_(arguments), memory_(memory), call_(call) {
+CallAbstraction6::CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call)
+    : signature_(signature), arguments_(arguments), call_(call) {
     arguments_[0].value = &call.answer;
     std::size_t built = 0;
     try {
         for (; built < signature_.count; ++built) {
             const RemoteArgument3& argument = signature_.arguments[built];
-            std::byte* value = memory + argument.offset;
-            if (argument.storage->construct) {
-                argument.storage->construct(value);
-            } else {
-                std::memset(value, 0, sizeof(std::uint64_t));
-            }
-            arguments_[argument.position] = {value, 0, {0}};
+            arguments_[argument.position] = {call.Construct(argument), 0, {0}};
         }
     } catch (...) {
         Destroy(built);
@@ -130,7 +133,7 @@ CallAbstraction6::~CallAbstraction6() {
 
 void CallAbstraction6::Destroy(std::size_t count) {
     for (const RemoteArgument3& argument : std::span(signature_.arguments, count)) {
-        if (argument.storage->destroy) argument.storage->destroy(memory_ + argument.offset);
+        if (argument.storage->destroy) argument.storage->destroy(call_.Room(argument));
     }
 }
 

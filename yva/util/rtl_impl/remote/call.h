@@ -47,10 +47,13 @@ struct ArgumentsAbstractionSupplies {
 struct ArgumentMarshalContext {
     IObjectMarshaller* marshaller;
     const ArgumentsAbstractionSupplies& supplies;
+    std::byte* memory;             // signature.storageSize bytes: room for a value of each argument
     std::uint32_t nullFlags = 0;   // of the request; bit i: argument i was a null pointer
     result_t answer = result::Ok;  // of the method
     bool complete = false;         // all of the reply is there
 
+    void* Room(const RemoteArgument3& argument) const { return memory + argument.offset; }
+    void* Construct(const RemoteArgument3& argument) const;
     void MarkNull(const RemoteArgument3& argument) { nullFlags |= 1u << argument.position; }
     bool IsNull(const RemoteArgument3& argument) const { return (nullFlags >> argument.position & 1) != 0; }
 };
@@ -85,7 +88,8 @@ private:
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, SequentialRopeStreamReader& reader);
 
-// The arguments of a call where it is made: the slots lead to the caller's own variables.
+// The arguments of a call where it is made: the slots lead to the caller's own variables. Values are built only for
+// those that need one of their own.
 class ArgumentsAbstraction6 {
 public:
     ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call);
@@ -105,9 +109,7 @@ private:
 // The arguments of a call where it is served: the slots lead to values of its own.
 class CallAbstraction6 {
 public:
-    // The memory holds signature.storageSize bytes.
-    CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, std::byte* memory,
-                     ArgumentMarshalContext& call);
+    CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call);
     ~CallAbstraction6();
 
     // After the request was read.
@@ -120,7 +122,6 @@ private:
 
     const Signature& signature_;
     ArgumentSlot* arguments_;
-    std::byte* memory_;
     ArgumentMarshalContext& call_;
 };
 

@@ -48,11 +48,6 @@ bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
     return type != nullptr;
 }
 
-// An owner without a descriptor has a record of exactly its own type.
-bool IsOfType(const any_struct_t& record, std::uint32_t serid) {
-    return !record.object() || !record.descriptor() || DerivesFrom(record.descriptor(), serid);
-}
-
 // Makes the record that the caller asked for. The target will treat it as one with the given id: any other would let a
 // peer choose what is overwritten.
 result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t requested, std::uint32_t serid,
@@ -119,18 +114,28 @@ constinit const ArgumentForm nullableRecord = [] {
     return form;
 }();
 
-// The caller names the type of record that the target fills.
+// The caller names the type of record that the target fills, and reads what comes back as one. Until it is known to be
+// one, it has no business in the caller's own place.
 constinit const ArgumentForm ownedRecord = [] {
     ArgumentForm form;
-    form.send = [](Call&, const Argument&, Slot& slot) {
-        return slot.value ? result::Ok : result::InvalidArgument;  // there is no place for it
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!slot.value) return result::InvalidArgument;
+        slot.place = slot.value;
+        slot.value = call.Construct(argument);
+        return result::Ok;
     };
     form.receive = [](Call&, const Argument& argument, Slot& slot) {
-        return IsOfType(*static_cast<any_struct_t*>(slot.value), argument.id) ? result::Ok : result::InvalidResult;
+        const auto& record = *static_cast<any_struct_t*>(slot.value);
+        const std::uint32_t wanted = slot.word ? static_cast<std::uint32_t>(slot.word) : argument.id;
+        // Without a descriptor it is of exactly the type that the method names.
+        const bool fits = record.descriptor() ? DerivesFrom(record.descriptor(), wanted) : wanted == argument.id;
+        return fits || !record.object() ? result::Ok : result::InvalidResult;
     };
-    form.finish = [](Call&, const Argument& argument, Slot& slot) {
-        auto* record = static_cast<any_struct_t*>(slot.value);
-        if (record && !IsOfType(*record, argument.id)) record->Reset();
+    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
+        if (slot.value != call.Room(argument)) return;
+        auto& record = *static_cast<any_struct_t*>(slot.value);
+        if (call.complete) *static_cast<any_struct_t*>(slot.place) = std::move(record);
+        argument.storage->destroy(&record);
     };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         auto& record = *static_cast<any_struct_t*>(slot.value);

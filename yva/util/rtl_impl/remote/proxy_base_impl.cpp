@@ -39,7 +39,8 @@ result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::u
     const MethodRow& method = interface.methods[index];
     const RemoteCallHeader header{interface.iid, index, method.staticAttributes};
     try {
-        ArgumentMarshalContext call{marshaller_.get(), *this};
+        ArgumentMarshalContext call{marshaller_.get(), *this,
+                                    static_cast<std::byte*>(__builtin_alloca(method.signature->storageSize))};
         const result_t code = Exchange(header, method, arguments, call);
         return Failed(code) ? code : call.answer;
     } catch (...) {

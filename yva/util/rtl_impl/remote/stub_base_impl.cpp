@@ -84,10 +84,10 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
 
     // The arguments live on the stack, built from the signature's table.
     const Signature& signature = *method.signature;
-    ArgumentMarshalContext call{marshaller.get(), *this};
+    ArgumentMarshalContext call{marshaller.get(), *this,
+                                static_cast<std::byte*>(__builtin_alloca(signature.storageSize))};
     ArgumentSlot slots[1 + maximumArguments];
-    CallAbstraction6 arguments(signature, slots, static_cast<std::byte*>(__builtin_alloca(signature.storageSize)),
-                               call);
+    CallAbstraction6 arguments(signature, slots, call);
 
     // Ends before the arguments: their objects are released with the thread's own priority.
     std::optional<ScopedCallPriority> priority;
