@@ -1,23 +1,54 @@
 #pragma once
 
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 namespace yva {
 
+// How an optional is copied and destroyed. One of plain data is plain data itself: methods take it in registers.
+template <class T, bool isPlain = std::is_trivially_copyable_v<T>>
+class OptionalStorage {
+protected:
+    OptionalStorage() {}
+
+    union {
+        T value_;
+    };
+    bool present_ = false;
+};
+template <class T>
+class OptionalStorage<T, false> {
+protected:
+    OptionalStorage() {}
+    OptionalStorage(const OptionalStorage& other) : present_(other.present_) {
+        if (present_) std::construct_at(&value_, other.value_);
+    }
+    OptionalStorage(OptionalStorage&& other) noexcept : present_(other.present_) {
+        if (present_) std::construct_at(&value_, std::move(other.value_));
+    }
+    ~OptionalStorage() {
+        if (present_) std::destroy_at(&value_);
+    }
+
+    union {
+        T value_;
+    };
+    bool present_ = false;
+};
+
 // A value that may be absent. The presence byte lies directly behind the value, where the host looks for it.
 template <class T>
-class optional_t {
+class optional_t : OptionalStorage<T> {
+    using OptionalStorage<T>::value_;
+    using OptionalStorage<T>::present_;
+
 public:
-    optional_t() {}
+    optional_t() = default;
     optional_t(const T& value) { Emplace(value); }
     optional_t(T&& value) { Emplace(std::move(value)); }
-    optional_t(const optional_t& other) {
-        if (other.present_) Emplace(other.value_);
-    }
-    // What was moved out is absent afterwards.
-    optional_t(optional_t&& other) noexcept { *this = std::move(other); }
-    ~optional_t() { reset(); }
+    optional_t(const optional_t&) = default;
+    optional_t(optional_t&&) = default;
 
     optional_t& operator=(const optional_t& other) {
         if (this == &other) return *this;
@@ -30,6 +61,7 @@ public:
         }
         return *this;
     }
+    // What was assigned away is absent afterwards.
     optional_t& operator=(optional_t&& other) noexcept {
         if (this == &other) return *this;
         if (!other.present_) {
@@ -59,11 +91,6 @@ private:
         std::construct_at(&value_, std::forward<Source>(source));
         present_ = true;
     }
-
-    union {
-        T value_;
-    };
-    bool present_ = false;
 };
 
 // A value that is always there, with the byte behind it telling whether it counts.
