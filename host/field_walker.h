@@ -80,6 +80,7 @@ private:
             case flags::Optional:
                 return coder().Optional(place, entry, *reference);
             case flags::OptionalReference | flags::ByPointer:
+            case flags::OptionalReference | flags::ByPointer | flags::FixedArray:
                 return coder().Optional(At<Byte*>(place), entry, *reference);
             case flags::RecordHolder:
                 return coder().Reference(place, entry.kind);
@@ -91,6 +92,8 @@ private:
                 return coder().Any(At<Byte*>(place));
             case flags::FixedArray:
                 return coder().Bytes(place, entry.size);
+            case flags::FixedArray | flags::ThroughPointer:
+                return coder().Bytes(At<Byte*>(place), entry.size);
             default:
                 break;
         }
@@ -118,11 +121,24 @@ protected:
                 return coder().Text(value, char16_t());
             case yva::kind::Any:
                 return coder().Any(value);
+            case yva::kind::ByteRange:
+                return coder().ByteRange(value);
+            case yva::kind::TextView: {
+                const auto& text = At<yva::view_t<const std::uint8_t>>(value);
+                yva::range_t<const std::uint8_t> bytes{text.data, text.data + text.size};
+                return coder().ByteRange(reinterpret_cast<Byte*>(&bytes));
+            }
             case yva::kind::Variant:
                 return coder().Variant(value);
             default:
                 Refuse();
         }
+    }
+
+    // What is in an optional.
+    void OptionalValue(Byte* value, const yva::FieldEntry& entry, const yva::TypeReference& reference) {
+        if ((reference.flags & yva::flags::FixedArray) != 0) return coder().Bytes(value, reference.size);
+        Value(value, entry.kind);
     }
 
     const yva::TypeDescriptor* Find(std::uint32_t serid) {

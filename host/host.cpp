@@ -20,33 +20,36 @@ Host::Host(const Module& module) : module_(module) {
     locator.Offer(yva::remoting::thirdServiceId, &thirdService_);
     locator.Offer(yva::IMetaInfoProvider::iid, &provider_);
 
-    for (const auto& known : components::known) {
-        Component component{.name = known.name, .registries = {}, .factories = {}};
-        for (const std::uint32_t classId : known.classIds) {
-            // What a class id stands for shows in what its object answers to.
-            yva::intrusive_ptr<yva::IStructMetaInfoRegistry> registry;
-            yva::intrusive_ptr<yva::remoting::IPSFactoryRegistry2> interfaces;
-            vector_t<std::uint32_t> ids;
-            if (yva::Succeeded(module_.Create(locator, classId, registry))) {
-                registry->EnumerateSerIds(&ids);
-                component.registries.push_back({classId, {}});
-                for (const std::uint32_t serid : ids) {
-                    const yva::TypeDescriptor* type = nullptr;
-                    registry->GetDescriptor(serid, &type);
-                    component.registries.back().types.push_back(type);
-                    provider_.Add(type);
-                }
-            } else if (yva::Succeeded(module_.Create(locator, classId, interfaces))) {
-                Component::Factory factory{classId, {}, {}};
-                interfaces->QueryInterface(yva::remoting::IProxyStubFactory::iid, factory.factory.Receive());
-                interfaces->EnumerateInterfaces(&ids);
-                factory.iids.assign(ids.begin(), ids.end());
-                for (const std::uint32_t iid : ids) factories_.emplace(iid, factory.factory.get());
-                component.factories.push_back(std::move(factory));
+    for (const auto& known : components::known) Add(known.name, known.classIds);
+    if (!module.otherClasses.empty()) Add("others", module.otherClasses);
+}
+
+void Host::Add(const char* name, std::span<const std::uint32_t> classIds) {
+    Component component{.name = name, .registries = {}, .factories = {}};
+    for (const std::uint32_t classId : classIds) {
+        // What a class id stands for shows in what its object answers to.
+        yva::intrusive_ptr<yva::IStructMetaInfoRegistry> registry;
+        yva::intrusive_ptr<yva::remoting::IPSFactoryRegistry2> interfaces;
+        vector_t<std::uint32_t> ids;
+        if (yva::Succeeded(module_.Create(locator, classId, registry))) {
+            registry->EnumerateSerIds(&ids);
+            component.registries.push_back({classId, {}});
+            for (const std::uint32_t serid : ids) {
+                const yva::TypeDescriptor* type = nullptr;
+                registry->GetDescriptor(serid, &type);
+                component.registries.back().types.push_back(type);
+                provider_.Add(type);
             }
+        } else if (yva::Succeeded(module_.Create(locator, classId, interfaces))) {
+            Component::Factory factory{classId, {}, {}};
+            interfaces->QueryInterface(yva::remoting::IProxyStubFactory::iid, factory.factory.Receive());
+            interfaces->EnumerateInterfaces(&ids);
+            factory.iids.assign(ids.begin(), ids.end());
+            for (const std::uint32_t iid : ids) factories_.emplace(iid, factory.factory.get());
+            component.factories.push_back(std::move(factory));
         }
-        components_.push_back(std::move(component));
     }
+    components_.push_back(std::move(component));
 }
 
 const yva::TypeDescriptor* Host::FindType(std::uint32_t serid) {

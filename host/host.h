@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -14,6 +15,7 @@ namespace host {
 struct Module {
     result_t (*getObjectFactory)(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
     result_t (*canUnload)();
+    std::span<const std::uint32_t> otherClasses = {};  // class ids that belong to none of the components
 
     // Makes an object of a class and asks it for an interface.
     template <class Interface>
@@ -72,6 +74,8 @@ public:
     Locator locator;
 
 private:
+    void Add(const char* name, std::span<const std::uint32_t> classIds);
+
     struct ThirdService : yva::IObject {};
 
     Module module_;

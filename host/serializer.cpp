@@ -46,11 +46,17 @@ public:
     void Optional(const std::uint8_t* value, const FieldEntry& field, const TypeReference& reference) {
         const bool present = value[reference.size] != 0;
         Number(present);
-        if (present) Value(value, field.kind);
+        if (present) OptionalValue(value, field, reference);
     }
-    void Reference(const std::uint8_t* reference, std::uint32_t kind) {
-        const auto* record = At<const std::uint8_t*>(reference);
-        Number(record != nullptr);
+    void Reference(const std::uint8_t* place, std::uint32_t kind) {
+        const auto& reference = At<yva::any_ref_t>(place);
+        const auto* record = static_cast<const std::uint8_t*>(reference.record);
+        if (kind == yva::kind::Any) {
+            kind = record ? static_cast<std::uint32_t>(reference.typeId) : 0;
+            Number(kind);
+        } else {
+            Number(record != nullptr);
+        }
         if (record) Record(record, Find(kind));
     }
     void Any(const std::uint8_t* value) {
@@ -79,6 +85,11 @@ public:
                 if (!yva::VariantValue::IsPlain(held.code())) Refuse(yva::result::NotSupported);
                 return Bytes(payload, 16);
         }
+    }
+    void ByteRange(const std::uint8_t* value) {
+        const auto& range = At<yva::range_t<const std::uint8_t>>(value);
+        Number(static_cast<std::uint32_t>(range.end - range.begin));
+        Bytes(range.begin, range.end - range.begin);
     }
     void Sequence(const std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
         std::uint32_t count = 0, elementSize = 0;
@@ -158,16 +169,17 @@ public:
             }
         }
         present = wanted;
-        if (wanted) Value(value, field.kind);
+        if (wanted) OptionalValue(value, field, reference);
     }
-    void Reference(std::uint8_t* reference, std::uint32_t kind) {
-        auto*& record = At<std::uint8_t*>(reference);
-        if (!Flag()) {
-            record = nullptr;
+    void Reference(std::uint8_t* place, std::uint32_t kind) {
+        auto& reference = At<yva::any_ref_t>(place);
+        const std::uint32_t received = kind == yva::kind::Any ? Number<std::uint32_t>() : Flag() ? kind : 0;
+        if (received == 0) {
+            reference = {};
             return;
         }
-        if (!record) Refuse();  // there is no place for it
-        Record(record, Find(kind));
+        if (!reference.record || reference.typeId != received) Refuse();  // there is no place for it
+        Record(static_cast<std::uint8_t*>(reference.record), Find(received));
     }
     void Any(std::uint8_t* value) {
         auto& held = At<yva::any_struct_t>(value);
@@ -182,6 +194,8 @@ public:
         const auto code = Number<std::uint32_t>();
         At<yva::VariantValue>(value) = ReadVariant(code);
     }
+    // Nobody would own what is put into it.
+    void ByteRange(std::uint8_t*) { Refuse(yva::result::NotSupported); }
     void Sequence(std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
         const std::uint32_t plain = PlainSize(kind);
         const std::uint32_t count = Count(plain ? plain : 1);

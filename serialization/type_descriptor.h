@@ -43,7 +43,8 @@ static_assert(sizeof(FieldEntry) == 64 && offsetof(FieldEntry, flags) == 16 && o
 // What a member is: one of these, or the type id of its record.
 namespace kind {
 inline constexpr std::uint32_t Any = 0x01, Char = 0x07, U8 = 0x0f, U16 = 0x11, U32 = 0x12, U64 = 0x13, String8 = 0x21,
-                               Nothing = 0x25, Bool = 0x26, DateTime = 0x27, Variant = 0x28, String16 = 0x40;
+                               Nothing = 0x25, Bool = 0x26, DateTime = 0x27, Variant = 0x28, ByteRange = 0x29,
+                               String16 = 0x40, TextView = 0x42;
 }
 constexpr bool IsRecord(std::uint32_t kind) {
     return kind > 0xff;

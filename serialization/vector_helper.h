@@ -3,17 +3,11 @@
 #include <array>
 
 #include "serialization/type_descriptor.h"
+#include "serialization/values.h"
 #include "yva/rtl/exception.h"
 #include "yva/rtl/vector.h"
 
 namespace yva {
-
-// Two addresses into memory that somebody else owns.
-template <class T>
-struct range_t {
-    T* begin = nullptr;
-    T* end = nullptr;
-};
 
 // What vectors and ranges have in common: both start with the addresses of their first element and of their end.
 class SequenceHelper : public SerVectorHelper {

@@ -106,6 +106,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
 
     const std::size_t index = (methodId & RemoteCallHeader::IndexMask) % interface.methods.size();
     const MethodRow& method = interface.methods[index];
+    if (!method.signature) return;
     const Messages& valid = ValidMessages(method);
     // The message as the input wants it. What is sound around it has no nulls.
     const auto change = [&](const std::string& message) {

@@ -9,6 +9,7 @@
 #include "components/performance_tools/performance_tools.h"
 #include "components/unwanted_products/unwanted_products.h"
 #include "host/connection.h"
+#include "tests/definitions/arguments/arguments.h"
 #include "tests/support/module.h"
 
 // What a call answers, and what the trace says, when one of the services behind it does not do its part.
@@ -31,11 +32,12 @@ std::string Word(std::uint32_t word) {
 
 struct Faults {
     result_t serialize = Ok, deserialize = Ok, send = Ok, marshal = Ok, unmarshal = Ok;
-    std::uint32_t unread = 0;  // bytes that the serializer leaves
-    std::string reply = {};    // of a connection
-    std::uint32_t hidden = 0;  // an interface that is not offered
-    bool lies = false;         // about interfaces that it does not offer
-    bool throws = false;       // instead of writing a reply, and at the end of an impersonation
+    std::uint32_t unread = 0;                     // bytes that the serializer leaves
+    std::string reply = {};                       // of a connection
+    std::uint32_t hidden = 0;                     // an interface that is not offered
+    bool lies = false;                            // about interfaces that it does not offer
+    bool throws = false;                          // instead of writing a reply, and at the end of an impersonation
+    const yva::any_ref_t* replacement = nullptr;  // that the serializer reads for the second argument
 };
 
 class FaultySerializer final : public host::Service<ISerializer> {
@@ -53,6 +55,9 @@ public:
         if (yva::Failed(faults_.deserialize)) return faults_.deserialize;
         const result_t code = serializer_.Deserialize(data, target, size, flags);
         *size -= faults_.unread;
+        if (faults_.replacement) {
+            *static_cast<yva::any_ref_t*>(static_cast<ArgumentSlot*>(target->object)[2].value) = *faults_.replacement;
+        }
         return code;
     }
     std::set<yva::IAllocator*> allocators;  // that it was called with
@@ -431,6 +436,19 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
     EXPECT_EQ(info.object(), own);
     EXPECT_EQ(ask(0), Ok);
     EXPECT_EQ(info.object(), nullptr);
+}
+
+// The serializer may make a record of what it reads: that is not the one that the caller refers to.
+TEST_F(FailuresTest, OfAReferenceThatLeadsElsewhere) {
+    arguments::Point point, other;
+    Resolver owner;
+    const yva::any_ref_t replacement{&other, arguments::Point::serid, yva::intrusive_ptr<yva::IObject>(&owner)};
+    faults_ = {.reply = std::string(16, '\0'), .replacement = &replacement};
+    yva::any_struct_t record;
+    yva::any_ref_t reference{&point, arguments::Point::serid, {}};
+    EXPECT_EQ(Proxy<arguments::IArguments>()->ChangeRecords(record, reference), ReplyFailed);
+    EXPECT_EQ(reference.record, &point);
+    EXPECT_EQ(owner.references(), 1u);
 }
 
 // Whoever lacks a service can still do all that needs none of it.

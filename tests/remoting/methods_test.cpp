@@ -31,6 +31,7 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
             std::snprintf(name, sizeof(name), "interface %08x, method %zu", interface->iid, index);
             SCOPED_TRACE(name);
             const MethodRow& method = interface->methods[index];
+            if (!method.signature) continue;
             const Signature& signature = *method.signature;
 
             Arguments sent(host, signature), answer(host, signature);
@@ -89,6 +90,7 @@ TEST(MethodsTest, AreNotCalledWithoutARecordThatTheyTakeByReference) {
     for (const ProxyStubTableRow* interface : test::AllInterfaces(host)) {
         Relay relay(host, *interface, {});
         for (std::size_t index = 0; index < interface->methods.size(); ++index) {
+            if (!interface->methods[index].signature) continue;
             const Signature& signature = *interface->methods[index].signature;
             if (signature.count != 1 || signature.arguments[0].form != &forms::record) continue;
             if (!Travels(signature.arguments[0].direction, In)) continue;

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "components/performance_tools/performance_tools.h"
 #include "host/connection.h"
 #include "tests/support/module.h"
 #include "tests/support/sampler.h"
@@ -48,23 +49,35 @@ public:
             const RemoteArgument3& argument = signature_.arguments[i];
             ArgumentSlot& slot = slots()[i];
             if (argument.form == &forms::inObject) slot = {};
-            if (argument.form != &forms::ownedRecord) continue;
-            const yva::TypeDescriptor* type = host_.FindType(argument.id);
+            if (argument.form == &forms::nullableValue) slot.word = 1;
+            // A record of any type is one of these.
+            if (argument.form != &forms::ownedRecord && argument.form != &forms::anyRecord &&
+                argument.form != &forms::anyReference) {
+                continue;
+            }
+            const yva::TypeDescriptor* type = host_.FindType(argument.id != 0 ? argument.id : anyType);
             auto& record = *static_cast<yva::any_struct_t*>(slot.value);
             record = yva::any_struct_t::Create(*type, nullptr, &host_.allocator);
             sampler.Record(static_cast<std::uint8_t*>(record.object()), type);
-            slot.word = argument.id;
+            slot.word = type->id;
+            if (argument.form != &forms::anyReference) continue;
+            static_cast<KeptReference*>(slot.value)->reference = {record.object(), type->id, {}};
         }
     }
     void SetObject(std::size_t index, AnyObject& object) { slots()[index].value = static_cast<yva::IObject*>(&object); }
     // Leaves an argument out, if the method can do without it.
     bool SetNull(std::size_t index) {
-        const ArgumentForm* form = signature_.arguments[index].form;
+        const RemoteArgument3& argument = signature_.arguments[index];
+        const ArgumentForm* form = argument.form;
         void*& value = slots()[index].value;
         if (form == &forms::nullableRecord) {
             static_cast<yva::any_ref_t*>(value)->record = nullptr;
         } else if (form == &forms::text) {
             static_cast<yva::vector_t<std::uint8_t>*>(value)->clear();
+        } else if (form == &forms::nullableValue) {
+            slots()[index].word = 0;
+            if (argument.storage->destroy) argument.storage->destroy(value);
+            call_.Construct(argument);
         } else if (form == &forms::inObject || form == &forms::outObject) {
             value = nullptr;
         } else {
@@ -83,6 +96,8 @@ public:
     }
 
 private:
+    static constexpr std::uint32_t anyType = performance_tools::LargeFileInfo::serid;
+
     host::Host& host_;
     const Signature& signature_;
     std::vector<std::byte> memory_;

@@ -3,14 +3,42 @@
 #include <set>
 
 #include "host/field_walker.h"
+#include "tests/definitions/arguments/arguments.h"
 
 namespace test {
+namespace {
+
+class OwnFactory final : public host::Service<yva::IObjectFactory> {
+public:
+    explicit OwnFactory(const yva::ObjectClass& objectClass) : class_(objectClass) {}
+    yva::result_t CreateInstance(yva::IServiceLocator* locator, std::uint32_t iid, void** out) override {
+        return class_.create(locator, class_.table, iid, out);
+    }
+
+private:
+    const yva::ObjectClass& class_;
+};
+
+yva::result_t GetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out) {
+    static OwnFactory registry(arguments::classes[0]), proxies(arguments::classes[1]);
+    if (classId == arguments::classes[0].id) return registry.QueryInterface(0, out);
+    if (classId == arguments::classes[1].id) return proxies.QueryInterface(0, out);
+    return yvaGetObjectFactory(locator, classId, out);
+}
+
+constexpr std::uint32_t ownClasses[] = {0x10000005, 0x10000006};
+
+}  // namespace
+
+constinit const host::Module module{GetObjectFactory, yvaCanUnloadModule, ownClasses};
 
 std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host) {
     std::vector<const yva::remoting::ProxyStubTableRow*> interfaces;
     std::set<std::uint32_t> seen;
-    for (const auto* component : yva::components) {
-        for (const yva::ObjectClass& each : *component) {
+    std::vector<std::span<const yva::ObjectClass>> components{arguments::classes};
+    for (const auto* component : yva::components) components.push_back(*component);
+    for (const auto& component : components) {
+        for (const yva::ObjectClass& each : component) {
             yva::intrusive_ptr<yva::IObject> factory;
             module.Create(host.locator, each.id, factory);
             void* facet = nullptr;

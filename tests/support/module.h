@@ -10,10 +10,11 @@
 extern "C" yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
 extern "C" yva::result_t yvaCanUnloadModule();
 
-// The module that the tests are linked with, as a host sees it, and behind its exports.
+// The module that the tests are linked with, as a host sees it, and behind its exports. It also has the component of
+// the tests' own in which every form of arguments occurs.
 namespace test {
 
-inline constexpr host::Module module{yvaGetObjectFactory, yvaCanUnloadModule};
+extern const host::Module module;
 
 // The interfaces of all components, each once.
 std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host);

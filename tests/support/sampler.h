@@ -31,7 +31,7 @@ public:
         std::uint8_t& present = value[reference.size];
         if (!present && reference.operations) reference.operations->Construct(value, nullptr);
         present = 1;
-        Value(value, entry.kind);
+        OptionalValue(value, entry, reference);
     }
     void Reference(std::uint8_t* reference, std::uint32_t kind) {
         if (auto* record = host::At<std::uint8_t*>(reference)) Record(record, Find(kind));
@@ -49,6 +49,7 @@ public:
         Text(reinterpret_cast<std::uint8_t*>(&text), char16_t());
         host::At<yva::VariantValue>(value) = yva::VariantValue(yva::VariantValue::String16, std::move(text));
     }
+    void ByteRange(std::uint8_t*) {}
     void Sequence(std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
         if (depth_ > 2) return;  // a record may hold records of its own type
         ++depth_;

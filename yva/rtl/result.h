@@ -40,6 +40,7 @@ inline constexpr result_t InvalidVersion = Code(0x8000005b);
 inline constexpr result_t InvalidSize = Code(0x8000005c);
 inline constexpr result_t InvalidResult = Code(0x80000071);
 inline constexpr result_t UnknownException = Code(0x80000072);
+inline constexpr result_t NotCarried = Code(0x800000c2);
 inline constexpr result_t UnspecifiedPlatformError = Code(0x80010100);
 inline constexpr result_t InvalidHandle = Code(0x80010101);
 

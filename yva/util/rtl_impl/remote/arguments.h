@@ -9,14 +9,16 @@
 #include "yva/util/rtl_impl/remote/host_services.h"
 
 // How the arguments of a call travel. Both sides hold every argument in a slot of the same form; constant tables tell
-// the host's serializer what lies in the slots. What an argument needs follows from its C++ type and its direction.
+// the host's serializer what lies in the slots. What an argument needs follows from its C++ type and its direction: a
+// new kind of argument is a Transfer, and a form if something has to be done about it on the way.
 namespace yva::remoting {
 
 // On the calling side a slot leads to the caller's own variable, on the serving side to a value that lives as long as
 // the call. A proxy method fills only what says which argument it is; the call itself does the rest.
 struct ArgumentSlot {
-    void* value;         // the address of a value or record; an object; the place for an object
-    std::uint64_t word;  // the type id of a record; the end of a text; an object that has come back
+    void* value;  // the address of a value or record; an object; the place for an object
+    // The type id of a record, the end of a range, whether there is a value, or an object that has come back.
+    std::uint64_t word;
     union {
         std::uint64_t handle;  // stands for an object on the way
         IObject* owner;        // may keep a record alive
@@ -46,7 +48,8 @@ struct ArgumentForm {
 
 // Each form stands once, in forms.cpp.
 namespace forms {
-extern const ArgumentForm record, nullableRecord, ownedRecord, inObject, outObject, text;
+extern const ArgumentForm record, nullableRecord, anyRecord, nullableAny, anyReference, ownedRecord, nullableValue,
+    inObject, outObject, text;
 }
 
 // Entry by entry, what an argument list tells the serializer: the entry, and the place in the slot that it speaks of.
@@ -54,46 +57,67 @@ struct Void {  // does not travel in this direction
     static constexpr FieldEntry entry{.kind = kind::Nothing, .flags = flags::Nothing};
     static constexpr std::size_t offset = 0;
 };
-template <class T>
-struct ByRef {  // through its address
-    static constexpr FieldEntry entry{.kind = kindOf<T>.code, .flags = flags::ThroughPointer, .size = sizeof(void*)};
+struct ThroughValue {  // the slot's value leads to what the entry describes
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 template <class T>
-struct ByRef<vector_t<T>> {
+struct ByRef : ThroughValue {
+    static constexpr FieldEntry entry{.kind = kindOf<T>.code, .flags = flags::ThroughPointer, .size = sizeof(void*)};
+};
+template <class T>
+struct ByRef<vector_t<T>> : ThroughValue {
     static constexpr FieldEntry entry = [] {
         FieldEntry described = Describe<vector_t<T>>::entry;
         described.flags |= flags::ByPointer;
         return described;
     }();
-    static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
+};
+template <class T, std::size_t N>
+struct ByRef<std::array<T, N>> : ThroughValue {
+    static constexpr FieldEntry entry{
+        .kind = kindOf<T>.code, .flags = flags::FixedArray | flags::ThroughPointer, .size = sizeof(T) * N};
 };
 template <class T>
-struct ByRef<optional_t<T>> {
+struct ByRef<optional_t<T>> : ThroughValue {
+    static constexpr std::uint32_t added = flags::ByPointer | optionalValueFlags<T>;
     static constexpr TypeReference reference{
-        .flags = flags::OptionalValue | flags::ByPointer, .size = sizeof(T), .operations = &operationsOf<T>};
+        .flags = flags::OptionalValue | added, .size = sizeof(T), .operations = &operationsOf<T>};
     static constexpr FieldEntry entry{.kind = kindOf<T>.code,
-                                      .flags = flags::OptionalReference | flags::ByPointer,
+                                      .flags = flags::OptionalReference | added,
                                       .size = sizeof(optional_t<T>),
                                       .reference = &reference};
-    static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
-template <class T>
-struct ByRef<owned_struct_t<T>> {
+template <std::derived_from<any_struct_t> T>
+struct ByRef<T> : ThroughValue {
     static constexpr FieldEntry entry{
-        .kind = T::serid, .flags = flags::Owned | flags::ByPointer, .size = sizeof(any_struct_t)};
-    static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
+        .kind = kindOf<T>.code, .flags = flags::Owned | flags::ByPointer, .size = sizeof(any_struct_t)};
 };
-template <class T>
-struct StrPtr {  // a record, as the calling side holds it: the slot says all of it
-    static constexpr FieldEntry entry{.kind = T::serid, .flags = flags::RecordHolder, .size = sizeof(any_ref_t)};
+template <std::uint32_t serid>
+struct StrPtr {  // a record, as the calling side holds it: the slot itself refers to it
+    static constexpr FieldEntry entry{.kind = serid, .flags = flags::RecordHolder, .size = sizeof(any_ref_t)};
     static constexpr std::size_t offset = 0;
 };
-template <class T>
-struct StrRef {  // a record, as the serving side holds it
+template <std::uint32_t serid>
+struct StrRef : ThroughValue {  // a record to which an any_ref_t refers
     static constexpr FieldEntry entry{
-        .kind = T::serid, .flags = flags::RecordHolder | flags::ByPointer, .size = sizeof(any_ref_t)};
-    static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
+        .kind = serid, .flags = flags::RecordHolder | flags::ByPointer, .size = sizeof(any_ref_t)};
+};
+template <class T>
+struct Range {  // elements where the caller has them, from the slot's value to its word
+    static constexpr FieldEntry entry{.kind = kindOf<T>.code,
+                                      .flags = flags::Sequence | (kindOf<T>.flags & flags::Record),
+                                      .size = sizeof(range_t<T>),
+                                      .reference = &rangeHelper<T>};
+    static constexpr std::size_t offset = 0;
+};
+template <>
+struct Range<std::uint8_t> {
+    static constexpr FieldEntry entry{.kind = kind::ByteRange, .size = sizeof(range_t<std::uint8_t>)};
+    static constexpr std::size_t offset = 0;
+};
+struct TextView {  // a text by its address and length
+    static constexpr FieldEntry entry{.kind = kind::TextView, .size = sizeof(view_t<char>)};
+    static constexpr std::size_t offset = 0;
 };
 struct ValHandle {  // an object, as its handle
     static constexpr FieldEntry entry{.kind = kind::U64, .size = sizeof(std::uint64_t)};
@@ -103,11 +127,9 @@ struct OptSerId {  // the type of record that the caller wants
     static constexpr FieldEntry entry{.kind = kind::U32, .size = sizeof(std::uint32_t)};
     static constexpr std::size_t offset = offsetof(ArgumentSlot, word);
 };
-template <class Unit>
-struct TextRange {  // a text with its terminating zero, where the caller has it
-    static constexpr FieldEntry entry{
-        .kind = kindOf<Unit>.code, .flags = flags::Sequence, .size = 16, .reference = &rangeHelper<Unit>};
-    static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
+struct Presence {  // whether the caller wants the value
+    static constexpr FieldEntry entry{.kind = kind::Bool, .size = sizeof(bool)};
+    static constexpr std::size_t offset = offsetof(ArgumentSlot, word);
 };
 
 enum class Direction : std::uint8_t { In = 1, Out = 2, InOut = 3 };
@@ -126,7 +148,7 @@ struct ValueTransfer {
     using Received = ByRef<Plain>;
     using Requested = Void;  // what a request carries of an argument that only comes back
     using Kept = T;
-    static constexpr const ArgumentForm* form = nullptr;  // it travels as it is
+    static constexpr std::nullptr_t form = nullptr;  // it travels as it is
     static constexpr std::uint32_t id = 0;
 
     static void Bind(ArgumentSlot& slot, const T& value) { slot.value = const_cast<T*>(&value); }
@@ -143,8 +165,8 @@ struct KeptRecord {
 };
 template <class T>
 struct RecordTransfer : ValueTransfer<T> {
-    using Sent = StrPtr<T>;
-    using Received = StrRef<T>;
+    using Sent = StrPtr<T::serid>;
+    using Received = StrRef<T::serid>;
     using Kept = KeptRecord<T>;
     static constexpr std::uint32_t id = T::serid;
 
@@ -170,6 +192,34 @@ struct Transfer<T*> : RecordTransfer<std::remove_const_t<T>> {
     static void Bind(ArgumentSlot& slot, const T* record) { Transfer::BindAddress(slot, record); }
     static T* Take(ArgumentSlot& slot) { return Transfer::TakeAddress(slot); }
 };
+
+// Records of any type: the holder itself, or a reference to what the serving side keeps in a holder.
+template <>
+struct Transfer<any_struct_t> : ValueTransfer<any_struct_t> {
+    using Requested = OptSerId;
+    static constexpr const ArgumentForm* form = &forms::anyRecord;
+    static void Bind(ArgumentSlot& slot, const any_struct_t& record) {
+        ValueTransfer::Bind(slot, record);
+        slot.word = record.serid();
+    }
+};
+struct KeptReference {
+    any_struct_t record;
+    any_ref_t reference;
+};
+template <>
+struct Transfer<any_ref_t> : ValueTransfer<any_struct_t> {
+    using Sent = StrRef<kind::Any>;
+    using Requested = OptSerId;
+    using Kept = KeptReference;
+    static constexpr const ArgumentForm* form = &forms::anyReference;
+
+    static void Bind(ArgumentSlot& slot, const any_ref_t& reference) {
+        slot.value = const_cast<any_ref_t*>(&reference);
+        slot.word = reference.record ? reference.typeId : 0;
+    }
+    static any_ref_t& Take(ArgumentSlot& slot) { return static_cast<KeptReference*>(slot.value)->reference; }
+};
 template <class T>
 struct Transfer<owned_struct_t<T>*> : ValueTransfer<owned_struct_t<T>> {
     using Requested = OptSerId;
@@ -184,6 +234,26 @@ struct Transfer<owned_struct_t<T>*> : ValueTransfer<owned_struct_t<T>> {
     static owned_struct_t<T>* Take(ArgumentSlot& slot) {
         return static_cast<owned_struct_t<T>*>(static_cast<any_struct_t*>(slot.value));
     }
+};
+
+// Other values through a pointer that may be null.
+template <class T>
+struct Transfer<T*> : ValueTransfer<std::remove_const_t<T>> {
+    using Requested = Presence;
+    static constexpr const ArgumentForm* form = &forms::nullableValue;
+
+    static void Bind(ArgumentSlot& slot, const T* value) {
+        slot.value = const_cast<std::remove_const_t<T>*>(value);
+        slot.word = value != nullptr;
+    }
+    static T* Take(ArgumentSlot& slot) { return slot.word != 0 ? static_cast<T*>(slot.value) : nullptr; }
+};
+// The target always gets a holder, and only the null flags tell whether the caller wants what is put into it.
+template <>
+struct Transfer<any_struct_t*> : ValueTransfer<any_struct_t> {
+    static constexpr const ArgumentForm* form = &forms::nullableAny;
+    static void Bind(ArgumentSlot& slot, any_struct_t* record) { slot.value = record; }
+    static any_struct_t* Take(ArgumentSlot& slot) { return static_cast<any_struct_t*>(slot.value); }
 };
 
 struct ObjectTransfer {
@@ -214,17 +284,42 @@ struct Transfer<Interface**> : ObjectTransfer {
     static Interface** Take(ArgumentSlot& slot) { return static_cast<Interface**>(slot.value); }
 };
 
-// Texts travel as sequences of units; 16-bit ones count as numbers on the way.
+// What the caller lends arrives as a value of the serving side's own, and the target gets the same view of that.
+template <class T>
+struct Transfer<range_t<const T>> : ValueTransfer<vector_t<T>> {
+    using Sent = Range<T>;
+
+    static void Bind(ArgumentSlot& slot, const range_t<const T>& range) {
+        slot.value = const_cast<T*>(range.begin);
+        slot.word = reinterpret_cast<std::uint64_t>(range.end);
+    }
+    static range_t<const T> Take(ArgumentSlot& slot) {
+        const auto& elements = *static_cast<vector_t<T>*>(slot.value);
+        return {elements.begin(), elements.end()};
+    }
+};
+template <>
+struct Transfer<view_t<const char>> : ValueTransfer<string8_t> {
+    using Sent = TextView;
+
+    static void Bind(ArgumentSlot& slot, const view_t<const char>& text) {
+        slot.value = const_cast<char*>(text.data);
+        slot.word = text.size;
+    }
+    static view_t<const char> Take(ArgumentSlot& slot) {
+        const auto& text = *static_cast<string8_t*>(slot.value);
+        return {text.data(), text.size()};
+    }
+};
+
+// Texts travel with their terminating zero; their 16-bit units count as numbers on the way.
+template <class Character>
+using TextUnits = Transfer<range_t<const std::conditional_t<sizeof(Character) == 1, char, std::uint16_t>>>;
 template <class Character>
 requires std::is_same_v<Character, char> || std::is_same_v<Character, char16_t>
-struct Transfer<const Character*> {
-    using Unit = std::conditional_t<sizeof(Character) == 1, char, std::uint16_t>;
-    using Sent = TextRange<Unit>;
-    using Received = ByRef<vector_t<Unit>>;
-    using Requested = Void;
-    using Kept = vector_t<Unit>;
+struct Transfer<const Character*> : TextUnits<Character> {
     static constexpr const ArgumentForm* form = &forms::text;
-    static constexpr std::uint32_t id = sizeof(Unit);
+    static constexpr std::uint32_t id = sizeof(Character);
 
     static void Bind(ArgumentSlot& slot, const Character* text) {
         const Character* end = text ? text + std::char_traits<Character>::length(text) + 1 : nullptr;
@@ -232,8 +327,8 @@ struct Transfer<const Character*> {
         slot.word = reinterpret_cast<std::uint64_t>(end);
     }
     static const Character* Take(ArgumentSlot& slot) {
-        const auto& units = *static_cast<vector_t<Unit>*>(slot.value);
-        return units.empty() ? nullptr : reinterpret_cast<const Character*>(units.data());
+        const auto units = TextUnits<Character>::Take(slot);
+        return units.begin == units.end ? nullptr : reinterpret_cast<const Character*>(units.begin);
     }
 };
 
@@ -309,6 +404,7 @@ struct Parameter {
     using Transfer = remoting::Transfer<std::remove_cvref_t<P>>;
     static constexpr RemoteArgument3 argument{
         Transfer::form, &storageOf<typename Transfer::Kept>, Transfer::id, 0, 0, way};
+    static constexpr bool hasForm = !std::is_null_pointer_v<decltype(Transfer::form)>;
 
     template <class Entry>
     using InRequest = std::conditional_t<Travels(way, In), Entry, typename Transfer::Requested>;
@@ -318,6 +414,8 @@ struct Parameter {
 
 template <class... Parameters>
 inline constexpr std::array<RemoteArgument3, sizeof...(Parameters)> argumentsOf = [] {
+    static_assert(sizeof...(Parameters) <= maximumArguments);
+    static_assert((0u + ... + Behind(0, Parameters::argument.storage->size)) <= UINT16_MAX);
     std::array<RemoteArgument3, sizeof...(Parameters)> arguments{Parameters::argument...};
     std::uint32_t offset = 0;
     for (std::size_t i = 0; i < arguments.size(); ++i) {
@@ -346,9 +444,9 @@ inline constexpr Signature signatureOf = [] {
     };
     for (const RemoteArgument3& argument : argumentsOf<Parameters...>) {
         signature.storageSize = Behind(argument.offset, argument.storage->size);
-        if (argument.form) signature.formed |= 1u << (argument.position - 1);
     }
-    static_assert(sizeof...(Parameters) <= maximumArguments);
+    int bit = 0;
+    ((signature.formed |= Parameters::hasForm << bit++), ...);
     return signature;
 }();
 

@@ -48,31 +48,47 @@ bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
     return type != nullptr;
 }
 
-// Makes the record that the caller asked for. The target will treat it as one with the given id: any other would let a
-// peer choose what is overwritten.
+result_t Refuse(ArgumentMarshalContext& call, result_t code, const char* text) {
+    Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) { line << "YVA remoting: " << text; });
+    return code;
+}
+result_t RefuseToPassNull(ArgumentMarshalContext& call) {
+    return Refuse(call, result::NotSupported, "Passing a nullptr pointer is not supported on the given connection.");
+}
+
+// Makes the record that the caller asked for. A target that knows its type treats it as one with the given id: any
+// other would let a peer choose what is overwritten.
 result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t requested, std::uint32_t serid,
                              any_struct_t& record) {
-    const auto trace = [&](const char* text) {
+    const auto refuse = [&](result_t code, const char* text) {
         Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) { line << text << hex << requested; });
+        return code;
     };
-    record.Reset();
     if (requested == 0) return result::Ok;
     const TypeDescriptor* type = nullptr;
     IMetaInfoProvider* provider = call.supplies.provider.get();
     const result_t found = provider ? provider->GetDescriptor(requested, &type) : result::NotFound;
-    if (Failed(found)) {
-        trace("YVA remoting: no metainfo for serid ");
-        return found;
-    }
+    if (Failed(found)) return refuse(found, "YVA remoting: no metainfo for serid ");
     if (!type) {
-        trace("YVA remoting: metainfo provider failed to return a valid descriptor for serid ");
-        return result::Unexpected;
+        return refuse(result::Unexpected,
+                      "YVA remoting: metainfo provider failed to return a valid descriptor for serid ");
     }
-    if (!DerivesFrom(type, serid)) return result::InvalidArgument;
+    if (serid != 0 && !DerivesFrom(type, serid)) return result::InvalidArgument;
     const result_t code =
         ResultOf([&] { record = any_struct_t::Create(*type, nullptr, call.supplies.allocator.get()); });
-    if (Failed(code)) trace("YVA remoting: cannot create an instance of the structure with serid ");
-    return code;
+    if (Succeeded(code)) return code;
+    return refuse(code, "YVA remoting: cannot create an instance of the structure with serid ");
+}
+
+// Where a record only comes back, the request names the type of the one that the caller has. The target gets a new one.
+result_t AcceptAnyRecord(ArgumentMarshalContext& call, const RemoteArgument3& argument, ArgumentSlot& slot) {
+    auto& record = *static_cast<any_struct_t*>(slot.value);
+    if (argument.direction == Out) {
+        const result_t code = CreateRecordBySerId(call, static_cast<std::uint32_t>(slot.word), argument.id, record);
+        if (Failed(code)) return code;
+    }
+    if (call.IsNull(argument)) record.Reset();
+    return result::Ok;
 }
 
 }  // namespace
@@ -103,13 +119,98 @@ constinit const ArgumentForm nullableRecord = [] {
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
         if (slot.value) return result::Ok;
         call.MarkNull(argument);
-        return call.supplies.NullsSupported() ? result::Ok : result::NotSupported;
+        return call.supplies.NullsSupported() ? result::Ok : RefuseToPassNull(call);
     };
     form.finish = releaseOwner;
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         auto& reference = *static_cast<any_ref_t*>(slot.value);
         if (call.IsNull(argument)) reference = {};
         return reference.record || call.supplies.NullsSupported() ? result::Ok : result::InvalidArgument;
+    };
+    return form;
+}();
+
+// Something has to travel in place of a value that is not there, and what comes back for it needs room.
+constexpr ArgumentForm nullableValue = [] {
+    ArgumentForm form;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (slot.value) return result::Ok;
+        call.MarkNull(argument);
+        if (argument.direction != Out && !call.supplies.NullsSupported()) return RefuseToPassNull(call);
+        slot.value = call.Construct(argument);
+        return result::Ok;
+    };
+    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
+        if (slot.value == call.Room(argument) && argument.storage->destroy) argument.storage->destroy(slot.value);
+    };
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        if (argument.direction != Out) slot.word = !call.IsNull(argument);
+        return result::Ok;
+    };
+    form.answer = [](Call& call, const Argument&, Slot& slot) {
+        if (slot.word != 0 || call.supplies.NullsSupported()) return result::Ok;
+        return Refuse(call, result::NotSupported,
+                      "Returning a nullptr pointer is not supported on the given connection.");
+    };
+    return form;
+}();
+
+// A target that may put any record there does so even if the caller doesn't want it.
+constinit const ArgumentForm nullableAny = [] {
+    ArgumentForm form;
+    form.send = nullableValue.send;
+    form.finish = nullableValue.finish;
+    return form;
+}();
+
+constinit const ArgumentForm anyRecord = [] {
+    ArgumentForm form;
+    form.accept = AcceptAnyRecord;
+    return form;
+}();
+
+// The target may change the record or clear its reference, but not let it refer to another one, which nobody would own.
+// What the caller's serializer reads is held to the same.
+constinit const ArgumentForm anyReference = [] {
+    ArgumentForm form;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        if (argument.direction == In) return result::Ok;
+        slot.place = slot.value;
+        const auto& callers = *static_cast<any_ref_t*>(slot.place);
+        auto& kept = *static_cast<KeptReference*>(call.Construct(argument));
+        kept.reference = {callers.record, callers.typeId, {}};
+        slot.value = &kept.reference;
+        return result::Ok;
+    };
+    form.receive = [](Call&, const Argument& argument, Slot& slot) {
+        if (argument.direction == In) return result::Ok;
+        const auto& reference = *static_cast<any_ref_t*>(slot.value);
+        const auto& callers = *static_cast<any_ref_t*>(slot.place);
+        const bool isSame = reference.record == callers.record && reference.typeId == callers.typeId;
+        return isSame || !reference.record ? result::Ok : result::InvalidResult;
+    };
+    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
+        auto& kept = *static_cast<KeptReference*>(call.Room(argument));
+        if (slot.value != &kept.reference) return;
+        if (call.complete && !kept.reference.record) *static_cast<any_ref_t*>(slot.place) = {};
+        argument.storage->destroy(&kept);
+    };
+    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
+        const result_t code = AcceptAnyRecord(call, argument, slot);
+        auto& kept = *static_cast<KeptReference*>(slot.value);
+        kept.reference = {kept.record.object(), kept.record.serid(), {}};
+        return code;
+    };
+    form.answer = [](Call& call, const Argument& argument, Slot& slot) {
+        if (argument.direction == In) return result::Ok;
+        auto& [record, reference] = *static_cast<KeptReference*>(slot.value);
+        if (!reference.record) {
+            record.Reset();
+            return result::Ok;
+        }
+        if (reference.record == record.object() && reference.typeId == record.serid()) return result::Ok;
+        return Refuse(call, result::InvalidResult,
+                      "An in-out parameter of the pointer type must not be modified to point to another object.");
     };
     return form;
 }();
@@ -137,12 +238,7 @@ constinit const ArgumentForm ownedRecord = [] {
         if (call.complete) *static_cast<any_struct_t*>(slot.place) = std::move(record);
         argument.storage->destroy(&record);
     };
-    form.accept = [](Call& call, const Argument& argument, Slot& slot) {
-        auto& record = *static_cast<any_struct_t*>(slot.value);
-        const result_t code = CreateRecordBySerId(call, static_cast<std::uint32_t>(slot.word), argument.id, record);
-        if (Succeeded(code) && call.IsNull(argument)) record.Reset();
-        return code;
-    };
+    form.accept = AcceptAnyRecord;
     return form;
 }();
 
@@ -169,6 +265,7 @@ constinit const ArgumentForm outObject = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
         if (!slot.value) call.MarkNull(argument);
+        slot.handle = 0;
         return result::Ok;
     };
     form.receive = [](Call& call, const Argument& argument, Slot& slot) {

@@ -16,11 +16,13 @@ enum class Controller : std::uint8_t {
 };
 
 struct MethodRow {
-    const Signature* signature;
-    result_t (*call)(IObject* target, ArgumentSlot* arguments);
+    const Signature* signature = nullptr;  // none: only the place of the method is known, and nobody can call it
+    result_t (*call)(IObject* target, ArgumentSlot* arguments) = nullptr;
     Controller controller = Controller::None;
     std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel
 };
+
+inline constexpr MethodRow uncarriedMethod;
 
 // All that the module knows of an interface. Objects are built in memory of the size that stands here.
 struct ProxyStubTableRow {

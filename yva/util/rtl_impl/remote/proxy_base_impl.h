@@ -57,6 +57,8 @@ protected:
         (Transfer<P>::Bind(*++slot, arguments), ...);
         return SyncMethodProxy5(Interface::remoting, index, slots);
     }
+    // What a method answers of which only the place is known.
+    static result_t Uncarried() { return result::NotCarried; }
 };
 
 }  // namespace yva::remoting

@@ -56,6 +56,7 @@ result_t StubObject3::Dispatch(std::uint16_t methodId, const Node* request, rope
         }
         if (header.index() >= interface_.methods.size()) return result::MethodNotFound;
         const MethodRow& method = interface_.methods[header.index()];
+        if (!method.signature) return result::MethodNotFound;
         header.staticAttributes = method.staticAttributes;
         return InvokeAbstractedMethod6(header, method, *request, *reply, context);
     } catch (...) {

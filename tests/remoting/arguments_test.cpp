@@ -1,0 +1,181 @@
+#include "tests/definitions/arguments/arguments.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "host/connection.h"
+#include "tests/support/module.h"
+
+// What is special about some forms of arguments: what null means, and what either side must not do with the records of
+// the other. That all of them arrive, the tests of methods show.
+namespace {
+
+using namespace arguments;
+using yva::any_ref_t;
+using yva::any_struct_t;
+using yva::result_t;
+using yva::result::CallFailed;
+using yva::result::Ok;
+using yva::result::ReplyFailed;
+using Bytes16 = std::array<std::uint8_t, 16>;
+using Bytes20 = std::array<std::uint8_t, 20>;
+using Texts = yva::vector_t<yva::string16_t>;
+
+static_assert(std::is_trivially_copy_constructible_v<yva::optional_t<std::int64_t>> &&
+                  std::is_trivially_destructible_v<yva::optional_t<std::int64_t>>,
+              "compiled hosts pass it in two registers");
+
+// Notes what it gets, and answers as it is told to.
+struct Target final : host::Service<IArguments> {
+    result_t TakeRecords(const any_struct_t&, const any_ref_t&, any_ref_t) override { return Ok; }
+    result_t ChangeRecords(any_struct_t& record, any_ref_t& reference) override {
+        return change(record, reference), Ok;
+    }
+    result_t FillRecords(any_struct_t& record, any_ref_t& reference, any_struct_t* other) override {
+        seen = {record.serid(), static_cast<std::uint32_t>(reference.typeId), other->serid()};
+        if (reference.record) static_cast<Point*>(reference.record)->x = 5;
+        return Ok;
+    }
+    result_t TakeRanges(yva::range_t<const std::uint8_t>, const yva::range_t<const std::uint8_t>&,
+                        yva::range_t<const std::uint16_t>, yva::range_t<const Point>,
+                        yva::view_t<const char>) override {
+        return Ok;
+    }
+    result_t PassArrays(const Bytes16&, const yva::optional_t<Bytes16>&, Bytes16&, Bytes16&) override { return Ok; }
+    result_t TakeValuesOrNull(const std::uint64_t* number, const Bytes20* bytes, Texts* texts) override {
+        if (texts) texts->push_back(u"more");
+        return seen = {number != nullptr, bytes != nullptr, texts != nullptr}, Ok;
+    }
+    result_t FillPlacesOrNull(std::uint32_t* number, yva::vector_t<any_struct_t>* records, Point* point) override {
+        if (number) *number = 7;
+        return seen = {number != nullptr, records != nullptr, point != nullptr}, Ok;
+    }
+    result_t TakeCopies(yva::string16_t, Point, yva::optional_t<std::int64_t>, const std::uint32_t&) override {
+        return Ok;
+    }
+    result_t PassObjects(yva::IObject* object, yva::IObject** place) override {
+        return seen = {object != nullptr, place != nullptr}, Ok;
+    }
+    result_t Method9() override { return Ok; }
+    result_t Run() override { return Ok; }
+
+    std::vector<std::uint32_t> seen;
+    std::function<void(any_struct_t&, any_ref_t&)> change;
+};
+
+class ArgumentsTest : public testing::Test {
+protected:
+    using Seen = std::vector<std::uint32_t>;
+
+    host::Host host_{test::module};
+    Target target_;
+    host::Connection connection_{host_};
+    yva::intrusive_ptr<IArguments> proxy_ = connection_.Connect<IArguments>(&target_);
+};
+
+TEST_F(ArgumentsTest, AreNullAtTheTargetWhereTheCallerLeftThemOut) {
+    const std::uint64_t number = 1;
+    const Bytes20 bytes{};
+    Texts texts;
+    std::uint32_t answer = 0;
+    EXPECT_EQ(proxy_->TakeValuesOrNull(&number, &bytes, &texts), Ok);
+    EXPECT_EQ(target_.seen, (Seen{1, 1, 1}));
+    EXPECT_EQ(texts.size(), 1u);
+    EXPECT_EQ(proxy_->TakeValuesOrNull(nullptr, &bytes, nullptr), Ok);
+    EXPECT_EQ(target_.seen, (Seen{0, 1, 0}));
+    EXPECT_EQ(proxy_->FillPlacesOrNull(&answer, nullptr, nullptr), Ok);
+    EXPECT_EQ(target_.seen, (Seen{1, 0, 0}));
+    EXPECT_EQ(answer, 7u);
+    EXPECT_EQ(proxy_->FillPlacesOrNull(nullptr, nullptr, nullptr), Ok);
+    EXPECT_EQ(proxy_->PassObjects(nullptr, nullptr), Ok);
+    EXPECT_EQ(target_.seen, (Seen{0, 0}));
+
+    // Nothing in a range is something, too.
+    std::uint32_t nulls = 1;
+    connection_.client.Watch([&](std::uint32_t, const yva::rope_v1::Node& request, const yva::rope_v1::Node&) {
+        yva::remoting::SequentialRopeStreamReader reader;
+        reader.Assign(request);
+        reader.ReadTrailingWord(nulls);
+    });
+    EXPECT_EQ(proxy_->TakeRanges({}, {}, {}, {}, {}), Ok);
+    EXPECT_EQ(nulls, 0u);
+}
+
+TEST_F(ArgumentsTest, AreRefusedWhereTheyWouldHaveToBeNull) {
+    host::Connection connection(host_, {.nulls = false});
+    const auto proxy = connection.Connect<IArguments>(&target_);
+    const std::string refusal = " a nullptr pointer is not supported on the given connection.";
+    const std::uint64_t number = 1;
+    std::uint32_t answer = 0;
+    yva::vector_t<any_struct_t> records;
+    Point point;
+    std::ignore = host_.tracer.TakeLines();
+    const auto expect = [&](const std::string& line, const Seen& seen) {
+        EXPECT_EQ(host_.tracer.TakeLines().at(0), "YVA remoting: " + line + refusal);
+        EXPECT_EQ(std::exchange(target_.seen, {}), seen);
+    };
+    EXPECT_EQ(proxy->TakeValuesOrNull(&number, nullptr, nullptr), CallFailed);
+    expect("Passing", {});
+    EXPECT_EQ(proxy->FillPlacesOrNull(&answer, &records, nullptr), CallFailed);
+    expect("Passing", {});
+    // Only the target's side knows of the place that is not there.
+    EXPECT_EQ(proxy->FillPlacesOrNull(&answer, nullptr, &point), ReplyFailed);
+    expect("Returning", {1, 0, 1});
+    EXPECT_EQ(proxy->FillPlacesOrNull(&answer, &records, &point), Ok);
+}
+
+TEST_F(ArgumentsTest, AreNewRecordsOfTheTypeThatTheCallerHas) {
+    Point point;
+    any_struct_t record = any_struct_t::Create(NamedPoint::typeDescriptor, nullptr, &host_.allocator);
+    any_ref_t reference{&point, Point::serid, {}};
+    EXPECT_EQ(proxy_->FillRecords(record, reference, nullptr), Ok);
+    EXPECT_EQ(target_.seen, (Seen{NamedPoint::serid, Point::serid, 0}));
+    EXPECT_EQ(reference.record, &point);
+    EXPECT_EQ(point.x, 5u);
+    record.Reset();
+    reference = {};
+    EXPECT_EQ(proxy_->FillRecords(record, reference, &record), Ok);
+    EXPECT_EQ(target_.seen, (Seen{0, 0, 0}));
+}
+
+TEST_F(ArgumentsTest, ReferToTheCallersRecordOrToNone) {
+    Point point, other;
+    NamedPoint named;
+    any_struct_t record;
+    any_ref_t reference;
+    const auto change = [&](auto work) {
+        reference = {&point, Point::serid, {}};
+        target_.change = [=](any_struct_t&, any_ref_t& received) { work(received); };
+        std::ignore = host_.tracer.TakeLines();
+        return proxy_->ChangeRecords(record, reference);
+    };
+    EXPECT_EQ(change([](any_ref_t& received) { static_cast<Point*>(received.record)->x = 3; }), Ok);
+    EXPECT_EQ(point.x, 3u);
+    EXPECT_EQ(reference.record, &point);
+    EXPECT_EQ(change([](any_ref_t& received) { received.record = nullptr; }), Ok);
+    EXPECT_EQ(reference.record, nullptr);
+
+    const auto expectRefusal = [&](result_t code) {
+        EXPECT_EQ(code, ReplyFailed);
+        EXPECT_EQ(host_.tracer.TakeLines().at(0),
+                  "YVA remoting: An in-out parameter of the pointer type must not be modified to point to another "
+                  "object.");
+        EXPECT_EQ(reference.record, &point);
+    };
+    expectRefusal(change([&](any_ref_t& received) { received.record = &other; }));
+    expectRefusal(change([](any_ref_t& received) { received.typeId = NamedPoint::serid; }));
+    reference = {};
+    target_.change = [&](any_struct_t&, any_ref_t& received) { received = {&other, Point::serid, {}}; };
+    EXPECT_EQ(proxy_->ChangeRecords(record, reference), ReplyFailed);
+    EXPECT_EQ(reference.record, nullptr);
+}
+
+TEST_F(ArgumentsTest, OfAMethodWithoutACallGoNowhere) {
+    EXPECT_EQ(proxy_->Method9(), yva::result::NotCarried);
+    yva::rope_v1::Writer reply;
+    const yva::rope_v1::Node nothing;
+    EXPECT_EQ(connection_.client.SendReceive(1, 9, &nothing, &reply), yva::result::MethodNotFound);
+}
+
+}  // namespace
