@@ -21,12 +21,12 @@ bool IsHonest(result_t code) {
 }
 
 // Gives the number of allocations that the work needs.
-long UntilItSucceeds(const std::function<result_t()>& work) {
+long UntilItSucceeds(const std::function<result_t()>& work, Refusal refusal = Refusal::OfAll) {
     for (long allowed = 0;; ++allowed) {
         result_t code;
         bool reached;
         {
-            const MemoryLimit limit(allowed);
+            const MemoryLimit limit(allowed, refusal);
             code = work();
             reached = limit.reached();
         }
@@ -120,7 +120,14 @@ TEST(MemoryTest, ASubscriptionIsMadeOrNot) {
         auto* proxy = static_cast<Subscription*>(relay.proxy.get());
         auto* subscriber =
             reinterpret_cast<antimalware::unwanted_products::IUnwantedProductRegistryEvents*>(&relay.object);
-        UntilItSucceeds([&] { return proxy->Subscribe(subscriber); });
+        const auto subscribe = [&] { return proxy->Subscribe(subscriber); };
+        UntilItSucceeds(subscribe);
+        host.tracer.SetLevel(1000);
+        UntilItSucceeds(subscribe, Refusal::OfOne);
+        for (const std::string& line : host.tracer.TakeLines()) {
+            EXPECT_EQ(line.find("Invoked method has thrown"), std::string::npos) << "the target is innocent";
+        }
+        host.tracer.SetLevel(0);
         UntilItSucceeds([&] { return proxy->Unsubscribe(subscriber); });
         relay.connection.client.Disconnect();
         EXPECT_EQ(relay.object.references(), 0u);

@@ -26,12 +26,14 @@ struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscriptio
     result_t Subscribe(IUnwantedProductRegistryEvents* subscriber) override {
         if (meanwhile) meanwhile();
         if (answer == Ok) subscribed.push_back(subscriber);
+        if (afterwards) afterwards();
         return answer;
     }
     result_t Unsubscribe(IUnwantedProductRegistryEvents* subscriber) override {
         const auto found = std::ranges::find(subscribed, subscriber);
-        if (found == subscribed.end()) return yva::result::NotFound;
+        if (found == subscribed.end()) return unknown;
         subscribed.erase(found);
+        if (afterwards) afterwards();
         return Ok;
     }
     std::uint32_t Release() override {
@@ -39,8 +41,8 @@ struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscriptio
         if (left == 0 && atEnd) atEnd();
         return left;
     }
-    result_t answer = Ok;
-    std::function<void()> meanwhile, atEnd;
+    result_t answer = Ok, unknown = yva::result::NotFound;
+    std::function<void()> meanwhile, afterwards, atEnd;  // before and after the change
     std::vector<IUnwantedProductRegistryEvents*> subscribed;
 };
 
@@ -119,8 +121,36 @@ TEST_F(SubscriptionTest, IsNotKeptWhenTheTargetRefuses) {
     EXPECT_EQ(connection_.client.exports(), 0u);
 }
 
+// Clients unsubscribe and subscribe anew while the target still works on their last call, as in a first event: "S(US)".
+TEST_F(SubscriptionTest, EndsAsIfTheTargetHadBeenCalledDirectly) {
+    for (const char* calls : {"S(U)", "S(US)", "S(US(U))", "SU(S)", "SSU(U(S))"}) {
+        SCOPED_TRACE(calls);
+        const auto play = [&](Publisher& publisher, IUnwantedProductRegistryEventsSubscription& called) {
+            const char* next = calls;
+            const std::function<void()> callAll = [&] {
+                while (*next && *next != ')') *next++ == 'S' ? called.Subscribe(&first_) : called.Unsubscribe(&first_);
+            };
+            publisher.afterwards = [&] {
+                if (*next != '(') return;
+                ++next;
+                callAll();
+                ++next;
+            };
+            callAll();
+            publisher.afterwards = nullptr;
+            return publisher.subscribed.size();
+        };
+        Publisher direct;
+        EXPECT_EQ(play(publisher_, *proxy_), play(direct, direct));
+        proxy_ = nullptr;
+        EXPECT_TRUE(publisher_.subscribed.empty());
+        proxy_ = connection_.Connect<IUnwantedProductRegistryEventsSubscription>(&publisher_);
+    }
+}
+
 TEST_F(SubscriptionTest, OutlivesAnUnsubscribeThatCameTooEarly) {
-    publisher_.meanwhile = [&] { EXPECT_EQ(proxy_->Unsubscribe(&first_), yva::result::NotFound); };
+    publisher_.unknown = Ok;  // the target doesn't mind
+    publisher_.meanwhile = [&] { EXPECT_EQ(proxy_->Unsubscribe(&first_), Ok); };
     EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
     EXPECT_EQ(publisher_.subscribed.size(), 1u);
     connection_.server.Disconnect();

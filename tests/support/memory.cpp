@@ -9,6 +9,7 @@ namespace {
 constexpr long unlimited = -1;
 thread_local long left = unlimited;
 thread_local bool refused = false;
+thread_local bool refusesOnce = false;
 
 bool Refuse() {
     if (left == unlimited) return false;
@@ -17,6 +18,7 @@ bool Refuse() {
         return false;
     }
     refused = true;
+    if (refusesOnce) left = unlimited;
     return true;
 }
 
@@ -45,8 +47,9 @@ void operator delete(void* block, std::size_t) noexcept {
 
 namespace test {
 
-MemoryLimit::MemoryLimit(long blocks) {
+MemoryLimit::MemoryLimit(long blocks, Refusal refusal) {
     refused = false;
+    refusesOnce = refusal == Refusal::OfOne;
     left = blocks;
 }
 MemoryLimit::~MemoryLimit() {

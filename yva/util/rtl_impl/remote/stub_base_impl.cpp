@@ -231,60 +231,33 @@ result_t EventSubscriberStubController::CallTarget(const MethodRow& method, Argu
 }
 
 result_t EventSubscriberStubController::Subscribe(const MethodRow& method, ArgumentSlot* arguments) {
-    // Entries leave the list for this one, so that subscribers are released outside the lock.
-    std::list<Subscription> gone;
-    std::list<Subscription> added;
-    added.push_back({intrusive_ptr(static_cast<IObject*>(arguments[0].value))});
-    const auto own = added.begin();
+    // The entry comes first: a subscription that found no room in the list could not be undone any more.
+    Subscribers added;
+    auto* subscriber = static_cast<IObject*>(arguments[0].value);
+    if (const result_t code = ResultOf([&] { added.emplace_back(subscriber); }); Failed(code)) return code;
+    const result_t code = method.call(target(), arguments);
+    if (Failed(code)) return code;
     {
         const std::lock_guard lock(mutex_);
-        if (released_) own->state = State::Ended;
-        held_.splice(held_.end(), added);
-    }
-    const auto remove = [&] {
-        const std::lock_guard lock(mutex_);
-        gone.splice(gone.end(), held_, own);
-    };
-    result_t code;
-    try {
-        code = method.call(target(), arguments);
-    } catch (...) {
-        remove();
-        throw;
-    }
-    if (Succeeded(code)) {
-        const std::lock_guard lock(mutex_);
-        if (own->state == State::Pending) {
-            own->state = State::Accepted;
+        if (!released_) {
+            held_.splice(held_.end(), added);
             return code;
         }
     }
-    remove();
-    // It was ended while the target was subscribing, perhaps before the target knew of it.
-    if (Succeeded(code)) UnsubscribeAtTarget(own->subscriber.get());
+    UnsubscribeAtTarget(subscriber);
     return code;
 }
 
 result_t EventSubscriberStubController::Unsubscribe(const MethodRow& method, ArgumentSlot* arguments) {
-    std::list<Subscription> gone;
-    const auto find = [&](State state) {
-        return std::ranges::find_if(held_, [&](const Subscription& entry) {
-            return entry.subscriber.get() == arguments[0].value && entry.state == state;
-        });
-    };
-    // What this call ends is chosen before the target answers: another subscription may be made meanwhile.
+    // The entry is chosen before the target answers: another subscription may be made meanwhile.
+    Subscribers ended;
     {
         const std::lock_guard lock(mutex_);
-        if (const auto accepted = find(State::Accepted); accepted != held_.end()) {
-            gone.splice(gone.end(), held_, accepted);
-        }
+        const auto* subscriber = static_cast<IObject*>(arguments[0].value);
+        const auto found = std::ranges::find(held_, subscriber, &intrusive_ptr<IObject>::get);
+        if (found != held_.end()) ended.splice(ended.end(), held_, found);
     }
-    const result_t code = method.call(target(), arguments);
-    if (Succeeded(code) && gone.empty()) {
-        const std::lock_guard lock(mutex_);
-        if (const auto pending = find(State::Pending); pending != held_.end()) pending->state = State::Ended;
-    }
-    return code;
+    return method.call(target(), arguments);
 }
 
 void EventSubscriberStubController::UnsubscribeAtTarget(IObject* subscriber) {
@@ -296,21 +269,13 @@ void EventSubscriberStubController::UnsubscribeAtTarget(IObject* subscriber) {
 }
 
 result_t EventSubscriberStubController::ReleaseHeldObjects() {
-    std::list<Subscription> taken;
+    Subscribers gone;
     {
         const std::lock_guard lock(mutex_);
         released_ = true;
-        for (auto entry = held_.begin(); entry != held_.end();) {
-            const auto next = std::next(entry);
-            if (entry->state == State::Accepted) {
-                taken.splice(taken.end(), held_, entry);
-            } else if (entry->state == State::Pending) {
-                entry->state = State::Ended;
-            }
-            entry = next;
-        }
+        gone.swap(held_);
     }
-    for (const Subscription& entry : taken) UnsubscribeAtTarget(entry.subscriber.get());
+    for (const auto& subscriber : gone) UnsubscribeAtTarget(subscriber.get());
     return result::Ok;
 }
 

@@ -62,7 +62,10 @@ private:
 };
 
 // The stub of an interface through which others subscribe. It keeps every subscriber, so that the host can undo the
-// subscriptions of a client that went away. The target is never called under the lock.
+// subscriptions of a client that went away.
+//
+// The target is never called under the lock, so calls and answers can cross in any order. In doubt an entry stays: to
+// unsubscribe somebody once more when the client goes is harmless, to forget a subscription is not.
 class EventSubscriberStubController final : public StubObject3 {
 public:
     using StubObject3::StubObject3;
@@ -75,19 +78,14 @@ protected:
     result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) override;
 
 private:
-    // Until the target has answered, a subscription belongs to the call that makes it: others only leave word in it.
-    enum class State { Pending, Accepted, Ended };
-    struct Subscription {
-        intrusive_ptr<IObject> subscriber;
-        State state = State::Pending;
-    };
+    using Subscribers = std::list<intrusive_ptr<IObject>>;
 
     result_t Subscribe(const MethodRow& method, ArgumentSlot* arguments);
     result_t Unsubscribe(const MethodRow& method, ArgumentSlot* arguments);
     void UnsubscribeAtTarget(IObject* subscriber);
 
     std::mutex mutex_;
-    std::list<Subscription> held_;
+    Subscribers held_;       // one entry for each Subscribe that has succeeded
     bool released_ = false;  // the client is gone: what it still subscribes is undone at once
 };
 
