@@ -5,7 +5,7 @@
 #include "host/connection.h"
 #include "tests/definitions/books/books.h"
 #include "tests/definitions/shelves/shelves.h"
-#include "tests/support/module.h"
+#include "tests/support/calls.h"
 
 namespace {
 
@@ -33,6 +33,8 @@ protected:
         EXPECT_EQ(makeStub(proxy.get(), stub.Receive()), Ok);
         yva::intrusive_ptr<yva::IObject> facet;
         EXPECT_EQ(stub->QueryInterface(IObjectStub3::iid, facet.Receive()), Ok);
+        EXPECT_EQ(proxy->QueryInterface(0, nullptr), InvalidArgument);
+        EXPECT_EQ(stub->QueryInterface(0, nullptr), InvalidArgument);
     }
 
     host::Host host_{test::module};
@@ -97,6 +99,24 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
         EXPECT_EQ(explorer->GetEntries(&own), Ok);
         EXPECT_EQ(own.size(), single ? 1u : 4u);
     }
+}
+
+TEST_F(ProxyStubFactoryTest, LeavesTheEndOfAProxyToAHostThatTakesItOver) {
+    test::AnyObject object;
+    test::RecordingConnection connection(object);
+    connection.keepsProxies = true;
+    record_.connection = &connection;
+    record_.marshaller = &connection;
+    void* out = nullptr;
+    ASSERT_EQ(component_->CreateProxy(books::IReader::iid, &context_, 1, &out), Ok);
+    auto* proxy = static_cast<yva::IObject*>(out);
+    EXPECT_EQ(proxy->Release(), 1u);
+    EXPECT_EQ(proxy->AddRef(), 1u);  // handed out again
+    EXPECT_EQ(proxy->Release(), 1u);
+    connection.destroy(proxy);
+    EXPECT_EQ(connection.references(), 0u);
+    EXPECT_EQ(host_.allocator.blocks(), blocks_ + 1);
+    host_.allocator.Free(proxy);
 }
 
 TEST_F(ProxyStubFactoryTest, RefusesWhatItCannotMake) {

@@ -66,6 +66,7 @@ TEST_F(ModuleTest, AnObjectAnswersThroughAllOfItsFacets) {
             EXPECT_EQ(facet->AddRef(), 3u);
             EXPECT_EQ(object->Release(), 2u);
         }
+        EXPECT_EQ(object->QueryInterface(0, nullptr), yva::result::InvalidArgument);
         void* out = &locator_;
         EXPECT_EQ(object->QueryInterface(0x12345678, &out), yva::result::InterfaceNotSupported);
         EXPECT_EQ(out, nullptr);

@@ -114,13 +114,14 @@ public:
 
     std::string reply;
     std::vector<std::string> pieces;  // the reply, if it comes as a rope
-    bool answersObjects = true;
+    bool keepsProxies = false;        // takes over the end of its proxies
 
     int calls = 0;
     std::uint16_t methodId = 0;
     std::string request;
     std::string identity;
     int objects = 0;
+    DestroyProxy destroy = nullptr;  // of the last proxy that was released
 
     std::uint32_t AddRef() override { return Service::AddRef(); }
     std::uint32_t Release() override { return Service::Release(); }
@@ -158,7 +159,10 @@ public:
     }
     result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
     result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
-    result_t OfferFinalRelease(std::uint64_t, DestroyProxy) override { return Ok; }
+    result_t OfferFinalRelease(std::uint64_t, DestroyProxy offered) override {
+        destroy = offered;
+        return keepsProxies ? yva::result::False : Ok;
+    }
     result_t Unused1() override { return yva::result::NotImplemented; }
     result_t Unused2() override { return yva::result::NotImplemented; }
     result_t Unused3() override { return yva::result::NotImplemented; }

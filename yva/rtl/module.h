@@ -62,6 +62,7 @@ public:
         return left;
     }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
+        if (!out) return result::InvalidArgument;
         *out = this->Find(iid);
         if (!*out) return result::InterfaceNotSupported;
         ++references_;

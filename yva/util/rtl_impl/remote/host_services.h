@@ -13,7 +13,7 @@ namespace yva::remoting {
 // Turns objects into handles that can travel, and handles back into objects.
 struct IObjectMarshaller : IObject {
     static constexpr std::uint32_t iid = 0xe361f249;
-    using DestroyProxy = void (*)(IObject* proxy);
+    using DestroyProxy = void (*)(IObject* proxy);  // leaves the memory to whoever calls it
 
     virtual result_t CreateStubHandle(std::uint32_t iid, void* object, std::uint64_t* handle) = 0;
     virtual result_t MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) = 0;

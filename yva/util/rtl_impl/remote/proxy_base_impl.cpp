@@ -30,7 +30,9 @@ std::uint32_t ProxyBase6::ReleaseReference(IObject* proxy, IObjectMarshaller::De
     const std::uint32_t left = --references_;
     if (left != 0) return left;
     if (marshaller_ && marshaller_->OfferFinalRelease(handle_, destroy) != 0) return 1;
+    const abi_v1_allocator memory(allocator.get());
     destroy(proxy);
+    memory.Free(proxy);
     return 0;
 }
 

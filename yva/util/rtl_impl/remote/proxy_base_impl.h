@@ -40,12 +40,8 @@ class ProxyObject3 : public Interface, public ProxyBase6 {
 public:
     std::uint32_t AddRef() final { return AddReference(); }
     std::uint32_t Release() final {
-        return ReleaseReference(this, [](IObject* object) {
-            auto* proxy = static_cast<ProxyObject3*>(object);
-            const abi_v1_allocator memory(proxy->allocator.get());
-            proxy->ProxyObject3::~ProxyObject3();
-            memory.Free(proxy);
-        });
+        return ReleaseReference(
+            this, [](IObject* proxy) { static_cast<ProxyObject3*>(proxy)->ProxyObject3::~ProxyObject3(); });
     }
     result_t QueryInterface(std::uint32_t iid, void** out) final { return InternalQueryInterface(iid, out); }
 

@@ -29,6 +29,7 @@ std::uint32_t StubObject3::Release() {
 }
 
 result_t StubObject3::QueryInterface(std::uint32_t iid, void** out) {
+    if (!out) return result::InvalidArgument;
     *out = iid == IObject::iid || iid == IObjectStub2::iid ? static_cast<IObjectStub2*>(this)
            : iid == IObjectStub3::iid                      ? static_cast<void*>(static_cast<IObjectStub3*>(this))
                                                            : nullptr;
