@@ -9,18 +9,30 @@ using yva::result::NotFound;
 using yva::result::NotSupported;
 using yva::result::Ok;
 
+long Allocator::blocks() const {
+    long sum = 0;
+    for (const Count& count : counts_) sum += count.blocks;
+    return sum;
+}
+
+Allocator::Count& Allocator::OwnCount() {
+    static std::atomic<std::size_t> threads = 0;
+    thread_local const std::size_t thread = threads++;
+    return counts_[thread % counts_.size()];
+}
+
 void* Allocator::Allocate(std::uint64_t size) {
     if (left_ >= 0 && left_-- <= 0) {
         left_ = 0;
         return nullptr;
     }
     void* block = std::malloc(size ? size : 1);
-    if (block) ++blocks_;
+    if (block) ++OwnCount().blocks;
     return block;
 }
 
 void Allocator::Free(void* block) {
-    if (block) --blocks_;
+    if (block) --OwnCount().blocks;
     std::free(block);
 }
 

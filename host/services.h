@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -39,12 +40,18 @@ public:
     void* Unused() override { return nullptr; }
     void Free(void* block) override;
 
-    long blocks() const { return blocks_; }
+    long blocks() const;
     // So many allocations succeed, then all are refused; a negative number refuses none.
     void FailAfter(long count) { left_ = count; }
 
 private:
-    std::atomic<long> blocks_ = 0;
+    // Threads count in different places, and so far apart that none waits for another one's cache line.
+    struct alignas(64) Count {
+        std::atomic<long> blocks = 0;
+    };
+    Count& OwnCount();
+
+    std::array<Count, 16> counts_;
     std::atomic<long> left_ = -1;
 };
 
