@@ -12,6 +12,10 @@ namespace host {
     throw yva::ResultCodeException("host/field_walker", __LINE__, code);
 }
 
+inline void Check(result_t code) {
+    if (yva::Failed(code)) Refuse(code);
+}
+
 // The size of a value that is nothing but its bytes; 0 for all others.
 constexpr std::uint32_t PlainSize(std::uint32_t kind) {
     switch (kind) {

@@ -93,7 +93,7 @@ public:
     }
     void Sequence(const std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
         std::uint32_t count = 0, elementSize = 0;
-        helper.GetSize(container, &count);
+        Check(helper.GetSize(container, &count));
         helper.GetElementSize(&elementSize);
         Number(count);
         if (count == 0) return;
@@ -231,7 +231,7 @@ private:
         return count;
     }
     static std::uint8_t* MakeRoom(void* container, const yva::SerVectorHelper& helper, std::uint32_t count) {
-        if (const result_t code = helper.Resize(container, count); yva::Failed(code)) Refuse(code);
+        Check(helper.Resize(container, count));
         void* first = nullptr;
         if (count != 0) helper.GetElement(container, 0, &first);
         return static_cast<std::uint8_t*>(first);

@@ -12,9 +12,7 @@ namespace yva {
 class any_struct_t {
 public:
     any_struct_t() = default;
-    any_struct_t(const any_struct_t& other) {
-        if (other.object_) *this = other.Clone();
-    }
+    any_struct_t(const any_struct_t& other) : any_struct_t(other, other.descriptor_) {}
     any_struct_t(any_struct_t&& other) noexcept
         : object_(std::exchange(other.object_, nullptr)),
           descriptor_(std::exchange(other.descriptor_, nullptr)),
@@ -24,11 +22,8 @@ public:
     // Assigning an empty one destroys the record and keeps the rest.
     any_struct_t& operator=(const any_struct_t& other) {
         if (this == &other) return *this;
-        if (other.object_) {
-            *this = other.Clone();
-        } else {
-            Reset();
-        }
+        if (other.object_) return *this = any_struct_t(other);
+        Reset();
         return *this;
     }
     any_struct_t& operator=(any_struct_t&& other) noexcept {
@@ -62,14 +57,15 @@ public:
     }
 
 protected:
-    void SetDescriptor(const TypeDescriptor& descriptor) { descriptor_ = &descriptor; }
+    any_struct_t(const any_struct_t& other, const TypeDescriptor* descriptor) {
+        if (!other.object_) return;
+        if (!descriptor) throw std::bad_alloc();
+        *this = Create(*descriptor, other.object_, other.allocator_.get());
+    }
+    void SetDescriptor(const TypeDescriptor* descriptor) { descriptor_ = descriptor; }
+    bool Owns() const { return object_ && allocator_; }
 
 private:
-    any_struct_t Clone() const {
-        if (!descriptor_) throw std::bad_alloc();
-        return Create(*descriptor_, object_, allocator_.get());
-    }
-
     void* object_ = nullptr;
     const TypeDescriptor* descriptor_ = nullptr;
     intrusive_ptr<IAllocator> allocator_;
@@ -84,31 +80,37 @@ struct any_ref_t {
 };
 static_assert(sizeof(any_ref_t) == 24);
 
-// Owns a record of a fixed type, or of one that derives from it. Hosts may leave the descriptor out: the record is then
-// of exactly this type.
+// Owns a record of a fixed type, or of one that derives from it. Hosts may leave the descriptor out: then it is taken
+// for one of this type. Where the type is described elsewhere, such a record can be destroyed, but not copied.
 template <class Record>
 class owned_struct_t : public any_struct_t {
 public:
     owned_struct_t() = default;
-    owned_struct_t(const owned_struct_t&) = default;
+    owned_struct_t(const owned_struct_t& other)
+        : any_struct_t(other, other.descriptor() ? other.descriptor() : descriptorSlot<Record>) {}
     owned_struct_t(owned_struct_t&&) noexcept = default;
-    ~owned_struct_t() { Describe(); }
+    ~owned_struct_t() { Reset(); }
     owned_struct_t& operator=(any_struct_t other) noexcept {
-        Describe();
+        Reset();
         any_struct_t::operator=(std::move(other));
         return *this;
     }
     owned_struct_t& operator=(owned_struct_t&& other) noexcept { return *this = static_cast<any_struct_t&&>(other); }
     owned_struct_t& operator=(const owned_struct_t& other) {
-        Describe();
-        any_struct_t::operator=(other);
+        if (this == &other) return *this;
+        if (other.object()) return *this = owned_struct_t(other);
+        Reset();
         return *this;
     }
 
     Record* operator->() const { return static_cast<Record*>(object()); }
     // Names the type of a record whose host has left it out.
     void Describe() {
-        if (object() && !descriptor()) SetDescriptor(Record::typeDescriptor);
+        if (object() && !descriptor()) SetDescriptor(descriptorSlot<Record>);
+    }
+    void Reset() {
+        if (!descriptor() && Owns()) static_cast<Record*>(object())->~Record();
+        any_struct_t::Reset();
     }
 };
 

@@ -17,15 +17,6 @@ concept Record = requires {
     T::serid;
 };
 
-template <class T>
-inline constinit const TypeDescriptor* const descriptorSlot = [] {
-    if constexpr (requires { T::typeDescriptor; }) {
-        return &T::typeDescriptor;
-    } else {
-        return static_cast<const TypeDescriptor*>(nullptr);
-    }
-}();
-
 struct ValueKind {
     std::uint32_t code = 0;
     std::uint32_t flags = 0;

@@ -80,6 +80,16 @@ struct TypeDescriptor {
 };
 static_assert(sizeof(TypeDescriptor) == 40);
 
+// Leads to the descriptor of a type; null where the type is described elsewhere.
+template <class T>
+inline constinit const TypeDescriptor* const descriptorSlot = [] {
+    if constexpr (requires { T::typeDescriptor; }) {
+        return &T::typeDescriptor;
+    } else {
+        return static_cast<const TypeDescriptor*>(nullptr);
+    }
+}();
+
 // Names the type behind a member that needs more than a kind code. It reaches the descriptor through a slot, so that
 // one component's table can name another one's type; the slot of a type that is described elsewhere stays null.
 struct TypeReference {

@@ -7,14 +7,16 @@ using Sequence = range_t<std::byte>;
 
 }  // namespace
 
-std::uint32_t SequenceHelper::Count(const void* container) const {
+std::size_t SequenceHelper::Count(const void* container) const {
     const auto* sequence = static_cast<const Sequence*>(container);
-    return static_cast<std::uint32_t>((sequence->end - sequence->begin) / elementSize_);
+    return static_cast<std::size_t>(sequence->end - sequence->begin) / elementSize_;
 }
 
 result_t SequenceHelper::GetSize(const void* container, std::uint32_t* count) const {
     if (!container || !count) return result::InvalidArgument;
-    *count = Count(container);
+    const std::size_t size = Count(container);
+    if (size > UINT32_MAX) return result::InvalidSize;
+    *count = static_cast<std::uint32_t>(size);
     return result::Ok;
 }
 

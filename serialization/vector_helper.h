@@ -21,7 +21,7 @@ public:
     result_t GetElementSize(std::uint32_t* size) const override;
 
 protected:
-    std::uint32_t Count(const void* container) const;
+    std::size_t Count(const void* container) const;
 
     std::uint32_t elementSize_;
     const TypeDescriptor* const* slot_;

@@ -356,6 +356,7 @@ struct Authentication final : host::Service<authentication::IAuthenticationReque
     result_t Method1(std::uint32_t, bool, const char16_t*,
                      yva::owned_struct_t<authentication::AuthenticationInfo>* info, std::uint32_t&,
                      std::uint64_t&) override {
+        if (!info) return Ok;
         asked.push_back(info->serid());
         if (answer) *info = *answer;
         return Ok;

@@ -139,4 +139,18 @@ TEST_F(RecordsTest, AnOwnedRecordIsMovedAsItIs) {
     EXPECT_EQ(source.object(), nullptr);
 }
 
+TEST_F(RecordsTest, AnOwnedRecordIsCopiedAlsoWhereItsTypeIsLeftOut) {
+    using Record = performance_tools::LargeFileInfo;
+    yva::owned_struct_t<Record> source, target;
+    source = yva::any_struct_t::Create(Record::typeDescriptor, nullptr, &host_.allocator);
+    std::memset(reinterpret_cast<char*>(&source) + sizeof(void*), 0, sizeof(void*));
+    ASSERT_EQ(source.descriptor(), nullptr);
+    const yva::owned_struct_t<Record> copy(source);
+    target = source;
+    for (const yva::any_struct_t* each : std::initializer_list<const yva::any_struct_t*>{&copy, &target}) {
+        EXPECT_NE(each->object(), source.object());
+        EXPECT_EQ(each->descriptor(), &Record::typeDescriptor);
+    }
+}
+
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/services.h"
+#include "host/host.h"
 #include "serialization/describe.h"
 
 namespace {
@@ -74,6 +74,22 @@ TEST(VectorHelperTest, ArraysAndRangesKeepTheirStorage) {
     EXPECT_EQ(ranges.Resize(&range, 6), Unexpected);
     EXPECT_EQ(ranges.Resize(&range, 3), Ok);
     EXPECT_EQ(range.end, array.data() + 3);
+}
+
+TEST(VectorHelperTest, ACountThatIsTooLargeIsNeitherCutNorSent) {
+    const std::uintptr_t begin = 0x1000, end = begin + (std::uintptr_t{1} << 32);
+    const std::uintptr_t vector[] = {begin, end, end, 0};  // nobody looks at the elements
+    std::uint32_t count = 7;
+    EXPECT_EQ(yva::vectorHelper<std::uint8_t>.GetSize(vector, &count), InvalidSize);
+    EXPECT_EQ(count, 7u);
+
+    constexpr yva::FieldEntry fields[] = {yva::Field<yva::vector_t<std::uint8_t>>("bytes", 0), yva::endOfFields};
+    const yva::TypeDescriptor type{.fields = fields};
+    host::Allocator allocator;
+    host::MetaInfoProvider provider;
+    std::uint8_t* data = nullptr;
+    EXPECT_EQ(host::Serializer(provider, allocator).Serialize(vector, &type, &allocator, &data, &count), InvalidSize);
+    EXPECT_EQ(data, nullptr);
 }
 
 TEST(VectorHelperTest, RefusesNullPointers) {
