@@ -62,7 +62,9 @@ inline constexpr ValueKind kindOf<string16_t> = {kind::String16};
 
 // Helpers and references, one per type, shared by all tables.
 template <class T>
-inline constinit const SerVectorHelperImpl<T> vectorHelper{sizeof(T), &descriptorSlot<T>};
+inline constinit const SerVectorHelperImpl vectorHelper{sizeof(T), &descriptorSlot<T>,
+                                                        std::is_scalar_v<T> ? nullptr : &Operate<T>,
+                                                        isRelocatable<T> ? nullptr : &Relocate<T>};
 template <class T>
 inline constinit const RangeHelper rangeHelper{sizeof(T), &descriptorSlot<T>};
 template <class T, std::size_t N>

@@ -2,17 +2,33 @@
 
 namespace yva {
 
-void* CreateObject(const SerObjDescriptorHelper& operations, std::size_t size, const void* source,
-                   IAllocator* allocator) {
-    void* memory = allocator->Allocate(size);
+void SerObjDescriptorImpl::Construct(void* memory, const void* source) const {
+    function_(source ? Operation::Copy : Operation::Default, memory, const_cast<void*>(source));
+}
+
+void* SerObjDescriptorImpl::Create(const void* source, IAllocator* allocator) const {
+    void* memory = allocator->Allocate(size_);
     if (!memory) return nullptr;
     try {
-        operations.Construct(memory, source);
+        Construct(memory, source);
         return memory;
     } catch (...) {
         allocator->Free(memory);
         throw;
     }
+}
+
+void SerObjDescriptorImpl::Destroy(void* object) const {
+    function_(Operation::Destroy, object, nullptr);
+}
+
+void SerObjDescriptorImpl::Assign(const void* source, void* destination) const {
+    if (source != destination) function_(Operation::Assign, destination, const_cast<void*>(source));
+}
+
+bool SerObjDescriptorImpl::Move(void* source, void* destination) const {
+    if (movable_ && source != destination) function_(Operation::Move, destination, source);
+    return movable_;
 }
 
 }  // namespace yva

@@ -7,38 +7,57 @@
 
 namespace yva {
 
-// The operations of a type are those of the C++ type. One constant object per type; its size is all that Create needs.
-template <class T>
-struct SerObjDescriptorImpl final : SerObjDescriptorHelper {
-    void Construct(void* memory, const void* source) const override {
-        if (source) {
-            new (memory) T(*static_cast<const T*>(source));
-        } else {
-            new (memory) T();
-        }
-    }
-    void* Create(const void* source, IAllocator* allocator) const override {
-        return CreateObject(*this, sizeof(T), source, allocator);
-    }
-    void Destroy(void* object) const override { static_cast<T*>(object)->~T(); }
-    void Assign(const void* source, void* destination) const override {
-        if (source != destination) *static_cast<T*>(destination) = *static_cast<const T*>(source);
-    }
-    bool Move(void* source, void* destination) const override {
-        if constexpr (requires { T::immovable; }) {
-            return false;
-        } else {
-            if (source != destination) *static_cast<T*>(destination) = std::move(*static_cast<T*>(source));
-            return true;
-        }
-    }
+// The operations of a type are those of the C++ type. There are many types, so each has one function for all of them.
+class SerObjDescriptorImpl final : public SerObjDescriptorHelper {
+public:
+    enum class Operation { Default, Copy, Destroy, Assign, Move };
+    using Function = void (*)(Operation operation, void* object, void* source);
+
+    constexpr SerObjDescriptorImpl(Function function, std::uint32_t size, bool movable)
+        : function_(function), size_(size), movable_(movable) {}
+
+    void Construct(void* memory, const void* source) const override;
+    void* Create(const void* source, IAllocator* allocator) const override;
+    void Destroy(void* object) const override;
+    void Assign(const void* source, void* destination) const override;
+    bool Move(void* source, void* destination) const override;
+
+private:
+    Function function_;
+    std::uint32_t size_;
+    bool movable_;
 };
 
 template <class T>
-inline constinit const SerObjDescriptorImpl<T> operationsOf;
+void Operate(SerObjDescriptorImpl::Operation operation, void* object, void* source) {
+    T* const target = static_cast<T*>(object);
+    T* const other = static_cast<T*>(source);
+    switch (operation) {
+        case SerObjDescriptorImpl::Operation::Default:
+            new (object) T();
+            break;
+        case SerObjDescriptorImpl::Operation::Copy:
+            new (object) T(std::as_const(*other));
+            break;
+        case SerObjDescriptorImpl::Operation::Destroy:
+            target->~T();
+            break;
+        case SerObjDescriptorImpl::Operation::Assign:
+            *target = std::as_const(*other);
+            break;
+        case SerObjDescriptorImpl::Operation::Move:
+            *target = std::move(*other);
+            break;
+    }
+}
 
-// Constructs in a block from the allocator, and gives the block back when that fails.
-void* CreateObject(const SerObjDescriptorHelper& operations, std::size_t size, const void* source,
-                   IAllocator* allocator);
+// Hosts may copy its values, but not move them.
+template <class T>
+concept Immovable = requires {
+    T::immovable;
+};
+
+template <class T>
+inline constinit const SerObjDescriptorImpl operationsOf{&Operate<T>, sizeof(T), !Immovable<T>};
 
 }  // namespace yva

@@ -1,9 +1,15 @@
 #include "serialization/vector_helper.h"
 
+#include <algorithm>
+#include <cstring>
+
+#include "yva/rtl/exception.h"
+
 namespace yva {
 namespace {
 
 using Sequence = range_t<std::byte>;
+using Operation = SerObjDescriptorImpl::Operation;
 
 }  // namespace
 
@@ -36,6 +42,45 @@ result_t SequenceHelper::GetElementSize(std::uint32_t* size) const {
     if (!size) return result::InvalidArgument;
     *size = elementSize_;
     return result::Ok;
+}
+
+result_t SerVectorHelperImpl::Resize(void* container, std::uint32_t count) const {
+    if (!container) return result::InvalidArgument;
+    return ResultOf([&] {
+        auto& bytes = *static_cast<vector_t<Byte>*>(container);
+        const std::size_t old = bytes.size(), size = std::size_t{count} * elementSize_;
+        if (size > bytes.capacity()) Grow(bytes, size);
+        if (size < old) Destroy(bytes.begin() + size, bytes.end());
+        bytes.resize(size);
+        if (size <= old) return;
+        Byte* element = bytes.begin() + old;
+        if (!operate_) {
+            std::memset(static_cast<void*>(element), 0, size - old);
+            return;
+        }
+        try {
+            for (; element != bytes.end(); element += elementSize_) operate_(Operation::Default, element, nullptr);
+        } catch (...) {
+            Destroy(bytes.begin() + old, element);
+            bytes.resize(old);
+            throw;
+        }
+    });
+}
+
+// As the vector grows by itself.
+void SerVectorHelperImpl::Grow(vector_t<Byte>& bytes, std::size_t size) const {
+    const std::size_t capacity = std::max({size, 2 * bytes.size(), std::size_t{4} * elementSize_});
+    if (!relocate_) return bytes.reserve(capacity);
+    auto grown = vector_t<Byte>::WithRoom(capacity, bytes.allocator());
+    grown.resize(bytes.size());
+    for (std::size_t at = 0; at < bytes.size(); at += elementSize_) relocate_(&bytes[at], &grown[at]);
+    bytes.swap(grown);
+}
+
+void SerVectorHelperImpl::Destroy(Byte* first, Byte* last) const {
+    if (!operate_) return;
+    for (; first != last; first += elementSize_) operate_(Operation::Destroy, first, nullptr);
 }
 
 result_t RangeHelper::Resize(void* container, std::uint32_t count) const {

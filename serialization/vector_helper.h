@@ -3,8 +3,8 @@
 #include <array>
 
 #include "serialization/type_descriptor.h"
+#include "serialization/type_operations.h"
 #include "serialization/values.h"
-#include "yva/rtl/exception.h"
 #include "yva/rtl/vector.h"
 
 namespace yva {
@@ -27,16 +27,37 @@ protected:
     const TypeDescriptor* const* slot_;
 };
 
-template <class T>
+// Handles the elements of a vector as bytes in its block, whatever they are.
 class SerVectorHelperImpl final : public SequenceHelper {
 public:
-    using SequenceHelper::SequenceHelper;
+    // Elements without operations are numbers, which start as zero; without a way to another block they move as bytes.
+    constexpr SerVectorHelperImpl(std::uint32_t elementSize, const TypeDescriptor* const* slot,
+                                  SerObjDescriptorImpl::Function operate, void (*relocate)(void*, void*))
+        : SequenceHelper(elementSize, slot), operate_(operate), relocate_(relocate) {}
 
-    result_t Resize(void* container, std::uint32_t count) const override {
-        if (!container) return result::InvalidArgument;
-        return ResultOf([&] { static_cast<vector_t<T>*>(container)->resize(count); });
-    }
+    result_t Resize(void* container, std::uint32_t count) const override;
+
+private:
+    // Unlike a plain byte it has no value at first: an element is constructed there.
+    struct Byte {
+        Byte() {}
+        std::byte value;
+    };
+    void Grow(vector_t<Byte>& bytes, std::size_t size) const;
+    void Destroy(Byte* first, Byte* last) const;
+
+    SerObjDescriptorImpl::Function operate_;
+    void (*relocate_)(void* element, void* memory);
 };
+
+// Moves an element to its place in another block.
+template <class T>
+void Relocate(void* element, void* memory) {
+    static_assert(std::is_nothrow_move_constructible_v<T>);
+    T* const old = static_cast<T*>(element);
+    new (memory) T(std::move(*old));
+    old->~T();
+}
 
 // A range owns nothing: it can only be shortened.
 class RangeHelper final : public SequenceHelper {

@@ -4,6 +4,7 @@
 
 #include "host/host.h"
 #include "serialization/describe.h"
+#include "tests/support/memory.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ struct Element {
     static constexpr std::uint32_t serid = 0x1234;
     static const yva::TypeDescriptor typeDescriptor;
     std::uint32_t number = 7;
-    yva::string16_t text = u"default";
+    yva::string16_t text = u"longer than the string itself";
 };
 constinit const yva::TypeDescriptor Element::typeDescriptor =
     yva::MakeDescriptor<Element>("Element", &yva::endOfFields);
@@ -28,7 +29,7 @@ TEST(VectorHelperTest, ReachesAndResizesAVector) {
         EXPECT_EQ(helper.Resize(&vector, 1), Ok);
         EXPECT_EQ(helper.Resize(&vector, 2), Ok);
         EXPECT_EQ(vector[0].number, 1u);
-        EXPECT_EQ(vector[1].text, u"default");
+        EXPECT_EQ(vector[1].text, Element().text);
 
         std::uint32_t count = 0, size = 0;
         EXPECT_EQ(helper.GetSize(&vector, &count), Ok);
@@ -46,6 +47,14 @@ TEST(VectorHelperTest, ReachesAndResizesAVector) {
         allocator.FailAfter(0);
         EXPECT_EQ(helper.Resize(&vector, 99), OutOfMemory);
         EXPECT_EQ(vector.size(), 2u);
+        allocator.FailAfter(-1);
+        for (const std::uint32_t wanted : {4, 99}) {
+            const test::MemoryLimit limit(1);  // for the text of one new element
+            EXPECT_EQ(helper.Resize(&vector, wanted), OutOfMemory);
+            EXPECT_EQ(vector.size(), 2u);
+        }
+        EXPECT_EQ(vector[0].number, 1u);
+        EXPECT_EQ(vector[1].text, Element().text);
     }
     EXPECT_EQ(allocator.blocks(), 0);
 }
