@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "host/services.h"
 #include "serialization/record.h"
 #include "serialization/registry.h"
@@ -26,6 +28,7 @@ constexpr std::uint32_t PlainSize(std::uint32_t kind) {
         case yva::kind::U16:
             return 2;
         case yva::kind::U32:
+        case yva::kind::Plain4:
             return 4;
         case yva::kind::U64:
         case yva::kind::DateTime:
@@ -91,40 +94,40 @@ private:
             case flags::RecordHolder | flags::ByPointer:
                 return coder().Reference(At<Byte*>(place), entry.kind);
             case flags::Owned:
-                return coder().Any(place);
+                return coder().Any(place, entry.kind);
             case flags::Owned | flags::ByPointer:
-                return coder().Any(At<Byte*>(place));
+                return coder().Any(At<Byte*>(place), yva::kind::Any);  // the module itself looks at its arguments
             case flags::FixedArray:
-                return coder().Bytes(place, entry.size);
+                return Plain(place, entry.size, entry.kind);
             case flags::FixedArray | flags::ThroughPointer:
-                return coder().Bytes(At<Byte*>(place), entry.size);
+                return Plain(At<Byte*>(place), entry.size, entry.kind);
+            case flags::RecordRange:
+                return coder().Sequence(place, entry, *static_cast<const yva::SerVectorHelper*>(reference->inner));
             default:
                 break;
         }
         if ((entry.flags & flags::Sequence) == 0) return Value(place, entry.kind);
         if ((entry.flags & flags::ByPointer) != 0) place = At<Byte*>(place);
-        const bool holdsOwned = (entry.flags & flags::Owned) == flags::Owned;
-        coder().Sequence(place, holdsOwned ? yva::kind::Any : entry.kind,
-                         *static_cast<const yva::SerVectorHelper*>(entry.reference));
+        coder().Sequence(place, entry, *static_cast<const yva::SerVectorHelper*>(entry.reference));
     }
 
 protected:
-    void Value(Byte* value, std::uint32_t kind) {
-        if (const std::uint32_t size = PlainSize(kind)) {
-            coder().Bytes(value, size);
-            if constexpr (!std::is_const_v<Byte>) {
-                if (kind == yva::kind::Bool) *value = *value != 0;
-            }
-            return;
+    // Any number of values that are nothing but their bytes.
+    void Plain(Byte* values, std::size_t size, std::uint32_t kind) {
+        coder().Bytes(values, size);
+        if constexpr (!std::is_const_v<Byte>) {
+            if (kind == yva::kind::Bool) std::transform(values, values + size, values, [](Byte b) { return b != 0; });
         }
+    }
+
+    void Value(Byte* value, std::uint32_t kind) {
+        if (const std::uint32_t size = PlainSize(kind)) return Plain(value, size, kind);
         if (yva::IsRecord(kind)) return Record(value, Find(kind));
         switch (kind) {
             case yva::kind::String8:
                 return coder().Text(value, char());
             case yva::kind::String16:
                 return coder().Text(value, char16_t());
-            case yva::kind::Any:
-                return coder().Any(value);
             case yva::kind::ByteRange:
                 return coder().ByteRange(value);
             case yva::kind::TextView: {
@@ -141,8 +144,15 @@ protected:
 
     // What is in an optional.
     void OptionalValue(Byte* value, const yva::FieldEntry& entry, const yva::TypeReference& reference) {
-        if ((reference.flags & yva::flags::FixedArray) != 0) return coder().Bytes(value, reference.size);
+        if ((reference.flags & yva::flags::FixedArray) != 0) return Plain(value, reference.size, entry.kind);
         Value(value, entry.kind);
+    }
+
+    // One element of a sequence; the type is that of records.
+    void Element(Byte* element, const yva::FieldEntry& sequence, const yva::TypeDescriptor* type) {
+        if ((sequence.flags & yva::flags::Owned) == yva::flags::Owned) return coder().Any(element, sequence.kind);
+        if (yva::IsRecord(sequence.kind)) return Record(element, type);
+        Value(element, sequence.kind);
     }
 
     const yva::TypeDescriptor* Find(std::uint32_t serid) {

@@ -59,10 +59,14 @@ public:
         }
         if (record) Record(record, Find(kind));
     }
-    void Any(const std::uint8_t* value) {
+    void Any(const std::uint8_t* value, std::uint32_t expected = yva::kind::Any) {
         const auto& held = At<yva::any_struct_t>(value);
-        Number(held.object() ? held.serid() : 0);
-        if (held.object()) Record(static_cast<const std::uint8_t*>(held.object()), held.descriptor());
+        if (!held.object()) return Number(std::uint32_t{0});
+        const TypeDescriptor* type = held.descriptor();
+        if (!type && yva::IsRecord(expected)) type = Find(expected);  // an owner of a fixed type may leave it out
+        if (!type) Refuse(yva::result::NotFound);
+        Number(static_cast<std::uint32_t>(type->id));
+        Record(static_cast<const std::uint8_t*>(held.object()), type);
     }
     void Variant(const std::uint8_t* value) {
         const auto& held = At<yva::VariantValue>(value);
@@ -91,7 +95,7 @@ public:
         Number(static_cast<std::uint32_t>(range.end - range.begin));
         Bytes(range.begin, range.end - range.begin);
     }
-    void Sequence(const std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
+    void Sequence(const std::uint8_t* container, const FieldEntry& entry, const yva::SerVectorHelper& helper) {
         std::uint32_t count = 0, elementSize = 0;
         Check(helper.GetSize(container, &count));
         helper.GetElementSize(&elementSize);
@@ -100,16 +104,12 @@ public:
         void* first = nullptr;
         helper.GetElement(const_cast<std::uint8_t*>(container), 0, &first);
         const auto* element = static_cast<const std::uint8_t*>(first);
-        if (PlainSize(kind) != 0) return Bytes(element, std::size_t{count} * elementSize);
+        if (PlainSize(entry.kind) != 0) return Bytes(element, std::size_t{count} * elementSize);
         const TypeDescriptor* type = nullptr;
         helper.GetElementDescriptor(&type);
         for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
             Number(std::uint8_t{1});  // so that no element is without a byte, whatever its type
-            if (yva::IsRecord(kind)) {
-                Record(element, type);
-            } else {
-                Value(element, kind);
-            }
+            Element(element, entry, type);
         }
     }
 
@@ -181,12 +181,14 @@ public:
         if (!reference.record || reference.typeId != received) Refuse();  // there is no place for it
         Record(static_cast<std::uint8_t*>(reference.record), Find(received));
     }
-    void Any(std::uint8_t* value) {
+    // Takes only records that are of the expected type or derive from it.
+    void Any(std::uint8_t* value, std::uint32_t expected = yva::kind::Any) {
         auto& held = At<yva::any_struct_t>(value);
         const auto serid = Number<std::uint32_t>();
         if (serid == 0) return held.Reset();
         const TypeDescriptor* type = Find(serid);
         if (!type) Refuse(yva::result::NotFound);
+        if (yva::IsRecord(expected) && !type->Is(expected)) Refuse();
         held = yva::any_struct_t::Create(*type, nullptr, &allocator_);
         Record(static_cast<std::uint8_t*>(held.object()), type);
     }
@@ -195,16 +197,19 @@ public:
         At<yva::VariantValue>(value) = ReadVariant(code);
     }
     // Nobody would own what is put into it.
-    void ByteRange(std::uint8_t*) { Refuse(yva::result::NotSupported); }
-    void Sequence(std::uint8_t* container, std::uint32_t kind, const yva::SerVectorHelper& helper) {
-        const std::uint32_t plain = PlainSize(kind);
+    void ByteRange(std::uint8_t* value) {
+        if (Count(1) != 0) Refuse(yva::result::Unexpected);
+        At<yva::range_t<std::uint8_t>>(value) = {};
+    }
+    void Sequence(std::uint8_t* container, const FieldEntry& entry, const yva::SerVectorHelper& helper) {
+        const std::uint32_t plain = PlainSize(entry.kind);
         const std::uint32_t count = Count(plain ? plain : 1);
         std::uint32_t elementSize = 0;
         helper.GetElementSize(&elementSize);
         // Room for elements that are larger than their bytes is made as they arrive, lest a short message take it all.
         std::uint32_t room = plain ? count : std::min(count, 16u);
         std::uint8_t* element = MakeRoom(container, helper, room);
-        if (plain) return Bytes(element, std::size_t{count} * elementSize);
+        if (plain) return Plain(element, std::size_t{count} * elementSize, entry.kind);
         const TypeDescriptor* type = nullptr;
         helper.GetElementDescriptor(&type);
         for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
@@ -213,11 +218,7 @@ public:
                 element = MakeRoom(container, helper, room) + std::size_t{i} * elementSize;
             }
             Number<std::uint8_t>();
-            if (yva::IsRecord(kind)) {
-                Record(element, type);
-            } else {
-                Value(element, kind);
-            }
+            Element(element, entry, type);
         }
     }
 

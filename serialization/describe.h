@@ -55,6 +55,8 @@ template <>
 inline constexpr ValueKind kindOf<bool> = {kind::Bool};
 template <>
 inline constexpr ValueKind kindOf<datetime_t> = {kind::DateTime};
+template <>
+inline constexpr ValueKind kindOf<plain4_t> = {kind::Plain4};
 template <std::derived_from<VariantValue> T>
 inline constexpr ValueKind kindOf<T> = {kind::Variant};
 template <>
@@ -88,7 +90,10 @@ inline constinit const TypeReference optionalReference{.flags = flags::OptionalR
                                                        .slot = &descriptorSlot<T>,
                                                        .operations = &operationsOf<T>};
 
-// The rest of a field entry: everything but its name and offset.
+// The rest of a field entry: everything but its name and offset. A type made by hand says behind its definition what it
+// is described as:
+//     template <>
+//     struct yva::Describe<Mine> : yva::Describe<yva::optional_t<std::uint32_t>> {};
 template <class T>
 struct Describe {
     static constexpr FieldEntry entry{.kind = kindOf<T>.code, .flags = kindOf<T>.flags, .size = sizeof(T)};
@@ -106,6 +111,22 @@ struct Describe<vector_t<T>> {
                                       .flags = flags::Sequence | elementFlags,
                                       .size = sizeof(vector_t<T>),
                                       .reference = &vectorHelper<T>};
+};
+template <class T>
+struct Describe<range_t<T>> {
+    static constexpr FieldEntry entry{
+        .kind = kindOf<T>.code, .flags = flags::Sequence, .size = sizeof(range_t<T>), .reference = &rangeHelper<T>};
+};
+template <Record T>
+struct Describe<range_t<T>> {
+    static constexpr TypeReference reference{
+        .flags = flags::RecordRange, .size = sizeof(range_t<T>), .inner = &rangeHelper<T>, .slot = &descriptorSlot<T>};
+    static constexpr FieldEntry entry{
+        .kind = T::serid, .flags = flags::RecordRange, .size = sizeof(range_t<T>), .reference = &reference};
+};
+template <>
+struct Describe<range_t<std::uint8_t>> {
+    static constexpr FieldEntry entry{.kind = kind::ByteRange, .size = sizeof(range_t<std::uint8_t>)};
 };
 template <class T, std::size_t N>
 struct Describe<std::array<T, N>> {
@@ -136,6 +157,12 @@ constexpr FieldEntry Field(const char* name, std::size_t offset) {
     entry.name = name;
     entry.offset = static_cast<std::uint32_t>(offset);
     return entry;
+}
+
+// Hosts cannot reach the elements of such an array one by one.
+constexpr FieldEntry WithoutHelper(FieldEntry array) {
+    array.reference = nullptr;
+    return array;
 }
 
 template <Record Base>

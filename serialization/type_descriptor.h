@@ -44,7 +44,7 @@ static_assert(sizeof(FieldEntry) == 64 && offsetof(FieldEntry, flags) == 16 && o
 namespace kind {
 inline constexpr std::uint32_t Any = 0x01, Char = 0x07, U8 = 0x0f, U16 = 0x11, U32 = 0x12, U64 = 0x13, String8 = 0x21,
                                Nothing = 0x25, Bool = 0x26, DateTime = 0x27, Variant = 0x28, ByteRange = 0x29,
-                               String16 = 0x40, TextView = 0x42;
+                               String16 = 0x40, TextView = 0x42, Plain4 = 0x44;
 }
 constexpr bool IsRecord(std::uint32_t kind) {
     return kind > 0xff;
@@ -65,6 +65,8 @@ inline constexpr std::uint32_t Owned = 0x30000;         // an any_struct_t
 inline constexpr std::uint32_t Inline = 0x20010000;     // a record, with a type reference
 inline constexpr std::uint32_t Base = 0x20040080;       // the unnamed first entry: all members of the base
 inline constexpr std::uint32_t End = 0xffffffff;        // behind the last entry
+// A range of records: with a type reference, whose inner part is a vector helper.
+inline constexpr std::uint32_t RecordRange = 0x20012000;
 // Of type references only: an optional, one that keeps its value, and the value in either.
 inline constexpr std::uint32_t OptionalReference = 0x22000000, KeptOptional = 0x21010000, OptionalValue = 0x2000000;
 }  // namespace flags
@@ -77,6 +79,9 @@ struct TypeDescriptor {
     std::uint64_t size = 0;
     const FieldEntry* fields = nullptr;
     const SerObjDescriptorHelper* operations = nullptr;
+
+    // Whether this is the type with that id, or derives from it.
+    bool Is(std::uint32_t serid) const;
 };
 static_assert(sizeof(TypeDescriptor) == 40);
 
@@ -96,11 +101,20 @@ struct TypeReference {
     std::uint64_t kind = 2;
     std::uint64_t flags = 0;
     std::uint64_t size = 0;
-    const void* inner = nullptr;  // of an optional: the reference of its value
+    const void* inner = nullptr;  // of an optional: the reference of its value; of a range: its vector helper
     const TypeDescriptor* const* slot = nullptr;
     const SerObjDescriptorHelper* operations = nullptr;  // of an optional's value
 };
 static_assert(sizeof(TypeReference) == 48);
+
+// A base that is described elsewhere is still known by its id.
+inline bool TypeDescriptor::Is(std::uint32_t serid) const {
+    const FieldEntry& base = fields[0];
+    if (id == serid) return true;
+    if (base.flags != flags::Base) return false;
+    const TypeDescriptor* type = *static_cast<const TypeReference*>(base.reference)->slot;
+    return base.kind == serid || (type && type->Is(serid));
+}
 
 // Reaches the elements of a vector, a fixed array or a range.
 struct SerVectorHelper {

@@ -10,6 +10,8 @@
 namespace platform::product_info {
 namespace {
 
+constexpr std::uint32_t usualTimeLimit = 60000;
+
 constexpr char source[] = "platform/product_info/product_info";
 
 constexpr const char16_t* defaultTexts[] = {
@@ -129,11 +131,13 @@ yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::stri
     return ExpandEnvironmentPlaceholders(product, text) ? text : ReadEnvironmentRegistryValue(product, text);
 }
 
-std::uint32_t DefaultConnectionTimeLimit() {
+std::uint32_t DefaultConnectionTimeLimit() try {
     static const ProductInformation product = LoadProductInformation();
     const bool patient = !GetEnvironmentValue(product, "SkipRemoteConnectionCheckMask").empty() ||
                          !GetEnvironmentValue(product, "AutotestFacadeAssembly").empty();
-    return patient ? 120000 : 60000;
+    return patient ? 120000 : usualTimeLimit;
+} catch (const yva::CheckResultFailedException&) {
+    return usualTimeLimit;
 }
 
 }  // namespace platform::product_info

@@ -31,7 +31,8 @@ ProductInformation LoadProductInformation();
 // A value of the environment. A name with placeholders (%NAME%) stands for the text that they expand to.
 yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name);
 
-// How long a connection may take to come about, in milliseconds, unless it is told otherwise.
+// How long a connection may take to come about, in milliseconds, unless it is told otherwise. There is an answer even
+// when the product's library is of no use.
 std::uint32_t DefaultConnectionTimeLimit();
 
 }  // namespace platform::product_info

@@ -74,6 +74,10 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
 }
 
 TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
+    setenv("METAINFO_LIBRARIES", PRODUCT_INFO_DIRECTORY, 1);
+    setenv("TEST_PRODUCT_INFO", "80000046", 1);
+    EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
+    unsetenv("METAINFO_LIBRARIES");
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
     for (const char* name : {"AutotestFacadeAssembly", "SkipRemoteConnectionCheckMask"}) {
         SetRegistry({{name, "1"}});

@@ -43,13 +43,14 @@ protected:
         allocator.Free(data);
         return bytes;
     }
-    void Read(const std::string& bytes, const Held& record, const yva::TypeDescriptor& type) {
+    yva::result_t Read(const std::string& bytes, const Held& record, const yva::TypeDescriptor& type) {
         const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
         const yva::remoting::ByteRange range{data, data + bytes.size()};
         yva::remoting::ISerializer::Target target{record.get(), &type, nullptr};
         auto size = static_cast<std::uint32_t>(bytes.size());
-        EXPECT_EQ(host_.services(true).serializer->Deserialize(&range, &target, &size, 0), 0);
+        const yva::result_t code = host_.services(true).serializer->Deserialize(&range, &target, &size, 0);
         EXPECT_EQ(size, bytes.size());
+        return code;
     }
 
     host::Host host_{test::module};
@@ -63,15 +64,21 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
         SCOPED_TRACE(std::string(type->name) + " " + std::to_string(type->id));
         host::Allocator allocator;
         {
-            Held original(*type, allocator);
-            const std::string defaults = BytesOf(original, *type);
+            // Defaults may depend on the time, so there is one record with them that the others are compared with.
+            const Held empty(*type, allocator);
+            const std::string defaults = BytesOf(empty, *type);
+            Held original(*type, allocator, empty.get());
             test::Sampler(*host_.services(true).provider, allocator, any)
                 .Record(static_cast<std::uint8_t*>(original.get()), type);
             const std::string filled = BytesOf(original, *type);
 
             Held read(*type, allocator);
-            Read(filled, read, *type);
-            EXPECT_EQ(BytesOf(read, *type), filled);
+            if (test::HasRanges(*type)) {
+                EXPECT_EQ(Read(filled, read, *type), yva::result::Unexpected);  // nobody would own what is read
+            } else {
+                EXPECT_EQ(Read(filled, read, *type), 0);
+                EXPECT_EQ(BytesOf(read, *type), filled);
+            }
 
             const Held copy(*type, allocator, original.get());
             EXPECT_EQ(BytesOf(copy, *type), filled);
@@ -81,14 +88,14 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
             type->operations->Assign(assigned.get(), assigned.get());
             EXPECT_EQ(BytesOf(assigned, *type), filled);
 
-            Held moved(*type, allocator);
+            Held moved(*type, allocator, empty.get());
             const bool movable = type->operations->Move(original.get(), moved.get());
             EXPECT_EQ(BytesOf(movable ? moved : original, *type), filled);
             EXPECT_EQ(type->operations->Move(moved.get(), moved.get()), movable);
             EXPECT_EQ(BytesOf(moved, *type), movable ? filled : defaults);
 
             // An assigned default takes back all that was there.
-            type->operations->Assign(Held(*type, allocator).get(), assigned.get());
+            type->operations->Assign(empty.get(), assigned.get());
             EXPECT_EQ(BytesOf(assigned, *type), defaults);
         }
         EXPECT_EQ(allocator.blocks(), 0);

@@ -1,0 +1,197 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <ctime>
+
+#include "host/host.h"
+#include "serialization/describe.h"
+
+// The forms that members of records have, as hosts see them, and what the in-process host makes of them.
+namespace test {
+
+struct Header {
+    static constexpr std::uint32_t serid = 0x1001;
+    static const yva::TypeDescriptor typeDescriptor;
+    yva::range_t<char> name;
+};
+
+// Described elsewhere: all that is known here is its virtual destructor.
+struct Schedule {
+    static constexpr std::uint32_t serid = 0x1002;
+    virtual ~Schedule() { ++destroyed; }
+    static inline int destroyed = 0;
+    std::uint32_t interval = 5;
+};
+struct WeeklySchedule : Schedule {
+    static constexpr std::uint32_t serid = 0x1003;
+    static const yva::TypeDescriptor typeDescriptor;
+    std::array<bool, 7> days = {};
+};
+
+struct Plan {
+    static constexpr std::uint32_t serid = 0x1004;
+    static const yva::TypeDescriptor typeDescriptor;
+    yva::owned_struct_t<Schedule> schedule;
+};
+
+// Owns nothing.
+struct Request {
+    static constexpr std::uint32_t serid = 0x1005;
+    static const yva::TypeDescriptor typeDescriptor;
+    yva::range_t<char> url = {};
+    yva::range_t<Header> headers = {};
+    yva::range_t<std::uint8_t> body = {};
+};
+
+// Made by hand: only its copies differ from those of other optionals.
+struct LastingNumber : yva::optional_t<std::uint32_t> {};
+
+}  // namespace test
+
+template <>
+struct yva::Describe<test::LastingNumber> : yva::Describe<yva::optional_t<std::uint32_t>> {};
+
+namespace test {
+namespace {
+
+using namespace yva::result;
+using yva::Field;
+using yva::result_t;
+
+constinit const yva::FieldEntry headerFields[] = {Field<yva::range_t<char>>("name", 0), yva::endOfFields};
+constinit const yva::FieldEntry weeklyFields[] = {
+    yva::BaseField<Schedule>(), Field<std::array<bool, 7>>("days", offsetof(WeeklySchedule, days)), yva::endOfFields};
+constinit const yva::FieldEntry planFields[] = {Field<yva::owned_struct_t<Schedule>>("schedule", 0), yva::endOfFields};
+constinit const yva::FieldEntry requestFields[] = {Field<yva::range_t<char>>("url", offsetof(Request, url)),
+                                                   Field<yva::range_t<Header>>("headers", offsetof(Request, headers)),
+                                                   Field<yva::range_t<std::uint8_t>>("body", offsetof(Request, body)),
+                                                   yva::endOfFields};
+
+}  // namespace
+
+constinit const yva::TypeDescriptor Header::typeDescriptor = yva::MakeDescriptor<Header>("Header", headerFields);
+constinit const yva::TypeDescriptor WeeklySchedule::typeDescriptor =
+    yva::MakeDescriptor<WeeklySchedule>("WeeklySchedule", weeklyFields);
+constinit const yva::TypeDescriptor Plan::typeDescriptor = yva::MakeDescriptor<Plan>("Plan", planFields);
+constinit const yva::TypeDescriptor Request::typeDescriptor = yva::MakeDescriptor<Request>("Request", requestFields);
+
+namespace {
+
+TEST(MembersTest, EachFormHasItsEntry) {
+    struct Case {
+        yva::FieldEntry entry;
+        std::uint32_t kind, flags, size;
+        bool hasReference;
+    };
+    for (const Case& each :
+         {Case{Field<std::array<bool, 7>>("", 0), 0x26, 0x4000, 7, true},
+          Case{Field<std::array<char, 2>>("", 0), 0x07, 0x4000, 2, true},
+          Case{yva::WithoutHelper(Field<std::array<std::uint8_t, 16>>("", 0)), 0x0f, 0x4000, 16, false},
+          Case{Field<yva::plain4_t>("", 0), 0x44, 0, 4, false}, Case{Field<LastingNumber>("", 0), 0x12, 0x25, 8, true},
+          Case{planFields[0], Schedule::serid, 0x30000, 24, false}, Case{requestFields[0], 0x07, 0x2000, 16, true},
+          Case{requestFields[1], Header::serid, 0x20012000, 16, true}, Case{requestFields[2], 0x29, 0, 16, false}}) {
+        SCOPED_TRACE(testing::Message() << std::hex << each.kind << " " << each.flags);
+        EXPECT_EQ(each.entry.kind, each.kind);
+        EXPECT_EQ(each.entry.flags, each.flags);
+        EXPECT_EQ(each.entry.size, each.size);
+        EXPECT_EQ(each.entry.reference != nullptr, each.hasReference);
+    }
+    const auto& range = *static_cast<const yva::TypeReference*>(requestFields[1].reference);
+    EXPECT_EQ(range.inner, &yva::rangeHelper<Header>);
+    EXPECT_EQ(*range.slot, &Header::typeDescriptor);
+}
+
+class MemberValuesTest : public testing::Test {
+protected:
+    MemberValuesTest() {
+        for (const yva::TypeDescriptor* type : {&WeeklySchedule::typeDescriptor, &Plan::typeDescriptor}) {
+            provider_.Add(type);
+        }
+    }
+    void TearDown() override { EXPECT_EQ(allocator_.blocks(), 0); }
+
+    template <class T>
+    result_t Write(const T& record, std::string& bytes) {
+        std::uint8_t* data = nullptr;
+        std::uint32_t size = 0;
+        const result_t code = serializer_.Serialize(&record, &T::typeDescriptor, &allocator_, &data, &size);
+        if (code == Ok) bytes.assign(reinterpret_cast<char*>(data), size);
+        allocator_.Free(data);
+        return code;
+    }
+    template <class T>
+    result_t Read(const std::string& bytes, T& record) {
+        const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
+        const yva::remoting::ByteRange range{data, data + bytes.size()};
+        yva::remoting::ISerializer::Target target{&record, &T::typeDescriptor, nullptr};
+        std::uint32_t size = 0;
+        return serializer_.Deserialize(&range, &target, &size, 0);
+    }
+
+    host::Allocator allocator_;
+    host::MetaInfoProvider provider_;
+    host::Serializer serializer_{provider_, allocator_};
+};
+
+TEST_F(MemberValuesTest, WhatARangeLeadsToIsWrittenButNeverReadIntoNothing) {
+    char text[] = "text";
+    Header header{{text, text + 4}};
+    std::uint8_t body[] = {1, 2, 3};
+    for (const Request& request : {Request{.url = {text, text + 4}}, Request{.headers = {&header, &header + 1}},
+                                   Request{.body = {body, body + 3}}}) {
+        std::string bytes;
+        EXPECT_EQ(Write(request, bytes), Ok);
+        Request read;
+        EXPECT_EQ(Read(bytes, read), Unexpected);
+        EXPECT_EQ(read.url.end, nullptr);
+        EXPECT_EQ(read.body.end, nullptr);
+    }
+    std::string bytes;
+    EXPECT_EQ(Write(Request{.body = {body, body + 3}}, bytes), Ok);
+    EXPECT_EQ(bytes, std::string("\0\0\0\0\0\0\0\0\3\0\0\0\1\2\3", 15));  // as a vector of bytes is written
+    Request read{.url = {text, text + 4}};
+    EXPECT_EQ(Write(Request(), bytes), Ok);
+    EXPECT_EQ(Read(bytes, read), Ok);
+    EXPECT_EQ(read.url.end, text);
+}
+
+TEST_F(MemberValuesTest, AnOwnerTakesOnlyRecordsOfItsType) {
+    Plan plan, read;
+    plan.schedule = yva::any_struct_t::Create(WeeklySchedule::typeDescriptor, nullptr, &allocator_);
+    static_cast<WeeklySchedule*>(plan.schedule.object())->days[3] = true;
+    std::string bytes;
+    ASSERT_EQ(Write(plan, bytes), Ok);
+    bytes[4] = 2;  // the first of the seven days
+    ASSERT_EQ(Read(bytes, read), Ok);
+    const auto& days = static_cast<WeeklySchedule*>(read.schedule.object())->days;
+    for (std::size_t i = 0; i < days.size(); ++i) {
+        std::uint8_t day = 0;
+        std::memcpy(&day, &days[i], 1);
+        EXPECT_EQ(day, i == 0 || i == 3);
+    }
+    const std::uint32_t other = Plan::serid;
+    std::memcpy(bytes.data(), &other, sizeof(other));
+    EXPECT_EQ(Read(bytes, read), InvalidArgument);
+}
+
+// Hosts may leave out what an owned record is.
+TEST_F(MemberValuesTest, OneOfUnknownTypeCanOnlyBeDestroyed) {
+    Plan plan;
+    plan.schedule = yva::any_struct_t::Create(WeeklySchedule::typeDescriptor, nullptr, &allocator_);
+    std::memset(reinterpret_cast<char*>(&plan.schedule) + sizeof(void*), 0, sizeof(void*));
+    EXPECT_THROW(Plan(std::as_const(plan)), std::bad_alloc);
+    std::string bytes;
+    EXPECT_EQ(Write(plan, bytes), NotFound);
+    const int destroyed = Schedule::destroyed;
+    plan = Plan();
+    EXPECT_EQ(Schedule::destroyed, destroyed + 1);
+}
+
+TEST(MembersTest, TimesCountFromTheYear1601) {
+    constexpr std::uint64_t second = 10'000'000, until1970 = 11'644'473'600;
+    const auto now = static_cast<std::uint64_t>(time(nullptr));
+    EXPECT_NEAR(static_cast<double>(yva::CurrentTime().ticks / second - until1970), static_cast<double>(now), 5);
+}
+
+}  // namespace
+}  // namespace test
