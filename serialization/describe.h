@@ -175,4 +175,16 @@ constexpr TypeDescriptor MakeDescriptor(const char* name, const FieldEntry* fiel
     return {.id = T::serid, .name = name, .size = sizeof(T), .fields = fields, .operations = &operationsOf<T>};
 }
 
+// A policy value is a record that no definition spells out.
+template <class T>
+inline constinit const FieldEntry policyFields[] = {
+    Field<T>("ZQPRSS_Val", offsetof(PolicyValue<T>, ZQPRSS_Val)),
+    Field<bool>("ZQPRSS_Mnd", offsetof(PolicyValue<T>, ZQPRSS_Mnd)),
+    Field<bool>("ZQPRSS_ValLck", offsetof(PolicyValue<T>, ZQPRSS_ValLck)),
+    endOfFields,
+};
+template <class T>
+constinit const TypeDescriptor PolicyValue<T>::typeDescriptor = MakeDescriptor<PolicyValue<T>>(policyType<T>.name,
+                                                                                               policyFields<T>);
+
 }  // namespace yva

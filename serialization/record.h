@@ -6,6 +6,7 @@
 
 #include "serialization/any_struct.h"
 #include "serialization/optional.h"
+#include "serialization/policy_value.h"
 #include "serialization/type_descriptor.h"
 #include "serialization/values.h"
 #include "serialization/variant_value.h"

@@ -9,6 +9,8 @@
 // The forms that members of records have, as hosts see them, and what the in-process host makes of them.
 namespace test {
 
+enum class Level : std::uint32_t;
+
 struct Header {
     static constexpr std::uint32_t serid = 0x1001;
     static const yva::TypeDescriptor typeDescriptor;
@@ -49,6 +51,10 @@ struct LastingNumber : yva::optional_t<std::uint32_t> {};
 }  // namespace test
 
 template <>
+inline constexpr yva::PolicyType yva::policyType<test::Level>{0x1006, "PolicyValue<Level>"};
+template <>
+inline constexpr yva::PolicyType yva::policyType<yva::vector_t<yva::string16_t>>{0x1007, "PolicyValue<texts>"};
+template <>
 struct yva::Describe<test::LastingNumber> : yva::Describe<yva::optional_t<std::uint32_t>> {};
 
 namespace test {
@@ -57,6 +63,7 @@ namespace {
 using namespace yva::result;
 using yva::Field;
 using yva::result_t;
+using Texts = yva::vector_t<yva::string16_t>;
 
 constinit const yva::FieldEntry headerFields[] = {Field<yva::range_t<char>>("name", 0), yva::endOfFields};
 constinit const yva::FieldEntry weeklyFields[] = {
@@ -89,7 +96,8 @@ TEST(MembersTest, EachFormHasItsEntry) {
           Case{yva::WithoutHelper(Field<std::array<std::uint8_t, 16>>("", 0)), 0x0f, 0x4000, 16, false},
           Case{Field<yva::plain4_t>("", 0), 0x44, 0, 4, false}, Case{Field<LastingNumber>("", 0), 0x12, 0x25, 8, true},
           Case{planFields[0], Schedule::serid, 0x30000, 24, false}, Case{requestFields[0], 0x07, 0x2000, 16, true},
-          Case{requestFields[1], Header::serid, 0x20012000, 16, true}, Case{requestFields[2], 0x29, 0, 16, false}}) {
+          Case{requestFields[1], Header::serid, 0x20012000, 16, true}, Case{requestFields[2], 0x29, 0, 16, false},
+          Case{Field<yva::PolicyValue<Level>>("", 0), 0x1006, 0x20010000, 0, true}}) {
         SCOPED_TRACE(testing::Message() << std::hex << each.kind << " " << each.flags);
         EXPECT_EQ(each.entry.kind, each.kind);
         EXPECT_EQ(each.entry.flags, each.flags);
@@ -185,6 +193,22 @@ TEST_F(MemberValuesTest, OneOfUnknownTypeCanOnlyBeDestroyed) {
     const int destroyed = Schedule::destroyed;
     plan = Plan();
     EXPECT_EQ(Schedule::destroyed, destroyed + 1);
+}
+
+TEST_F(MemberValuesTest, PolicyValuesKeepTheirFlags) {
+    yva::PolicyValue<Texts> value, read;
+    value.ZQPRSS_Val.emplace_back(u"text");
+    value.ZQPRSS_ValLck = true;
+    const yva::TypeDescriptor& type = yva::PolicyValue<Texts>::typeDescriptor;
+    EXPECT_EQ(type.id, 0x1007u);
+    EXPECT_STREQ(type.name, "PolicyValue<texts>");
+    EXPECT_STREQ(type.fields[2].name, "ZQPRSS_ValLck");
+    std::string bytes;
+    ASSERT_EQ(Write(value, bytes), Ok);
+    ASSERT_EQ(Read(bytes, read), Ok);
+    EXPECT_EQ(read.ZQPRSS_Val, value.ZQPRSS_Val);
+    EXPECT_FALSE(read.ZQPRSS_Mnd);
+    EXPECT_TRUE(read.ZQPRSS_ValLck);
 }
 
 TEST(MembersTest, TimesCountFromTheYear1601) {
