@@ -63,6 +63,7 @@ public:
                          yva::vector_t<std::uint8_t>*) override {
         return yva::result::NotImplemented;
     }
+    result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
     result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
     result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
     result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }

@@ -30,6 +30,7 @@ public:
     std::uint32_t Release() override { return 1; }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         *out = iid == IObjectMarshaller::iid                         ? static_cast<IObjectMarshaller*>(&endpoint_)
+               : iid == IObjectHandles::iid                          ? static_cast<IObjectHandles*>(&endpoint_)
                : iid == IImpersonation::iid || iid == queryContextId ? static_cast<void*>(this)
                                                                      : nullptr;
         return *out ? Ok : InterfaceNotSupported;
@@ -79,6 +80,7 @@ void Endpoint::Disconnect() {
 
 result_t Endpoint::QueryInterface(std::uint32_t iid, void** out) {
     *out = iid == IRopeChannel::iid && options_.ropes ? static_cast<IRopeChannel*>(this)
+           : iid == IObjectHandles::iid               ? static_cast<IObjectHandles*>(this)
            : iid == IObjectMarshaller::iid            ? static_cast<void*>(static_cast<IObjectMarshaller*>(this))
                                                       : nullptr;
     return *out ? Ok : InterfaceNotSupported;
@@ -106,6 +108,11 @@ result_t Endpoint::SendReceive(std::uint64_t handle, std::uint32_t methodId, con
     const result_t code = entry.ropeStub->Dispatch(static_cast<std::uint16_t>(methodId), request, reply, &context);
     if (observer_) observer_(methodId, *request, reply->root());
     return code;
+}
+
+result_t Endpoint::ReleaseHandle(std::uint64_t handle, std::uint32_t count) {
+    peer_->Forget(handle, count);
+    return Ok;
 }
 
 result_t Endpoint::CreateStubHandle(std::uint32_t iid, void* object, std::uint64_t* handle) {

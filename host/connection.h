@@ -24,7 +24,8 @@ const std::string& CurrentIdentity();
 // its proxy.
 class Endpoint final : public yva::remoting::IConnection,
                        public yva::remoting::IRopeChannel,
-                       public yva::remoting::IObjectMarshaller {
+                       public yva::remoting::IObjectMarshaller,
+                       public yva::remoting::IObjectHandles {
 public:
     Endpoint(Host& host, const ConnectionOptions& options, std::string caller);
     ~Endpoint();
@@ -50,12 +51,20 @@ public:
                          yva::vector_t<std::uint8_t>* reply) override;
     result_t SendReceive(std::uint64_t handle, std::uint32_t methodId, const yva::rope_v1::Node* request,
                          yva::rope_v1::Writer* reply) override;
+    result_t ReleaseHandle(std::uint64_t handle, std::uint32_t count) override;
 
     result_t CreateStubHandle(std::uint32_t iid, void* object, std::uint64_t* handle) override;
     result_t MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) override;
     result_t CreateProxy(std::uint64_t handle, std::uint32_t iid, void** proxy) override;
     result_t UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void** object) override;
     result_t OfferFinalRelease(std::uint64_t handle, DestroyProxy destroy) override;
+
+    result_t CreateHandle(std::uint32_t iid, yva::IObject* object, std::uint64_t* handle) override {
+        return MarshalObject(iid, object, handle);
+    }
+    result_t CreateProxy(std::uint64_t handle, IConnection*, std::uint32_t iid, void** proxy) override {
+        return UnmarshalObject(handle, iid, proxy);
+    }
 
     result_t Unused1() override { return yva::result::NotImplemented; }
     result_t Unused2() override { return yva::result::NotImplemented; }

@@ -268,6 +268,19 @@ private:
 
 }  // namespace
 
+result_t Serializer::SerializeInto(const Target* source, std::uint32_t, std::uint8_t** buffer, std::uint32_t* size,
+                                   std::uint32_t flags) {
+    std::uint8_t* data = nullptr;
+    std::uint32_t needed = 0;
+    const result_t code = Serialize(source->object, source->type, &allocator_, &data, &needed);
+    if (yva::Failed(code)) return code;
+    const bool fits = (flags & MeasureOnly) == 0 && needed <= *size;
+    if (fits) std::copy_n(data, needed, *buffer);
+    *size = needed;
+    allocator_.Free(data);
+    return fits ? yva::result::Ok : yva::result::BufferTooSmall;
+}
+
 result_t Serializer::Serialize(const void* object, const TypeDescriptor* type, yva::IAllocator* allocator,
                                std::uint8_t** data, std::uint32_t* size) {
     return yva::ResultOf([&] {

@@ -15,7 +15,8 @@ public:
     Serializer(yva::IMetaInfoProvider& provider, yva::IAllocator& allocator)
         : provider_(provider), allocator_(allocator) {}
 
-    result_t Unused1() override { return yva::result::NotImplemented; }
+    result_t SerializeInto(const Target* source, std::uint32_t reserved, std::uint8_t** buffer, std::uint32_t* size,
+                           std::uint32_t flags) override;
     result_t Serialize(const void* object, const yva::TypeDescriptor* type, yva::IAllocator* allocator,
                        std::uint8_t** data, std::uint32_t* size) override;
     result_t Deserialize(const yva::remoting::ByteRange* data, Target* target, std::uint32_t* size,

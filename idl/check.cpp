@@ -53,6 +53,7 @@ public:
         for (const auto& file : program_.files()) {
             for (const Record& record : file->records) CheckRecord(record);
             for (const Interface& interface : file->interfaces) CheckInterface(interface);
+            for (const PolicyType& type : file->policyTypes) CheckPolicyType(type);
         }
         CheckCircles(program_, faults_);
     }
@@ -93,33 +94,46 @@ private:
         for (const Table::Row& row : table.rows) {
             const Symbol* symbol = row.type.symbol;
             if (!symbol) continue;
-            const bool fits = ofRecords ? symbol->record && !symbol->record->idOnly && !symbol->record->undescribed
-                                        : symbol->interface && !symbol->interface->idOnly;
-            if (!fits) {
-                faults_.Add(row.type.at, "'" + row.type.name + "' is no " + what);
-            } else if (symbol->record) {
-                listed_.insert(symbol->record);
+            const bool isRecord = symbol->record && !symbol->record->idOnly && !symbol->record->undescribed;
+            const bool fits =
+                ofRecords ? isRecord || row.type.name == "policy" : symbol->interface && !symbol->interface->idOnly;
+            if (fits) {
+                listed_.insert(symbol);
             } else {
-                listed_.insert(symbol->interface);
+                faults_.Add(row.type.at, "'" + row.type.name + "' is no " + what);
             }
         }
     }
 
     // Only a host would notice that a row was forgotten.
     void CheckListed(const Definition& definition, bool belongs) {
-        if (definition.unlisted && listed_.contains(&definition)) {
+        const bool isListed = listed_.contains(program_.Find(definition.cppName()));
+        if (definition.unlisted && isListed) {
             throw Error(definition.at, "'" + definition.name + "' is called unlisted, but stands in a table");
         }
-        if (belongs && !definition.unlisted && !listed_.contains(&definition)) {
+        if (belongs && !definition.unlisted && !isListed) {
             throw Error(definition.at, "'" + definition.name + "' stands in no table: list it, or call it unlisted");
         }
+    }
+
+    static void CheckTypeId(std::uint32_t id, const Position& at) {
+        if (id <= 0xff) throw Error(at, "a type id is above 0xff");
+    }
+
+    void CheckPolicyType(const PolicyType& type) {
+        Collect([&] {
+            Claim(type.id, type.at);
+            CheckTypeId(type.id, type.at);
+            const bool isListed = !type.value.symbol || listed_.contains(program_.FindPolicy(type.value));
+            if (!isListed) throw Error(type.at, "the policy value of '" + type.value.name + "' stands in no table");
+        });
     }
 
     void CheckRecord(const Record& record) {
         Collect([&] {
             if (!record.twin) Claim(record.id, record.at);
             if (record.twin && !ids_.contains(record.id)) throw Error(record.at, "no record before it has this id");
-            if (record.id <= 0xff && !record.faulty) throw Error(record.at, "a type id is above 0xff");
+            if (!record.faulty) CheckTypeId(record.id, record.at);
         });
         Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed && !record.faulty); });
         if (record.base && record.base->symbol && !record.base->symbol->record) {
@@ -210,11 +224,11 @@ private:
         if (isArgument) Refuse(type, "can only be an argument");
         if (type.symbol->record && type.symbol->record->idOnly) Refuse(type, "is known only by its id");
         const bool isOptional = name == "optional" || name == "kept_optional";
-        if (inBrackets && (isOptional || name == "vector")) Refuse(type, "cannot stand in brackets");
+        if (inBrackets && (isOptional || name == "vector")) Refuse(type, "cannot stand in these brackets");
         if (type.length != 0 && type.symbol->kind != Symbol::Number) Refuse(type, "cannot be in an array");
         if (type.arguments.empty()) return;
         const Type& inner = type.arguments[0];
-        CheckValue(inner, true);
+        CheckValue(inner, name != "policy");
         if (!inner.symbol) return;
         if (inner.length != 0 && name != "optional") Refuse(type, "cannot hold arrays");
         if ((name == "owned" || name == "kept_optional") && !inner.symbol->record) Refuse(type, "holds a record");
@@ -249,7 +263,7 @@ private:
     Faults& faults_;
     Layout layout_;
     std::map<std::uint32_t, Position> ids_;
-    std::set<const Definition*> listed_;
+    std::set<const Symbol*> listed_;
 };
 
 }  // namespace

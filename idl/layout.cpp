@@ -23,11 +23,12 @@ std::optional<Extent> Layout::Of(const Type& type) {
     std::optional<Extent> extent = Extent{type.symbol->size, type.symbol->align};
     if (type.symbol->record) {
         extent = Of(*type.symbol->record);
-    } else if (extent->size == 0) {
-        // A value with the byte behind it that tells whether it is there.
+    } else if (type.symbol->flags != 0) {
         if (type.arguments.empty()) return {};
         extent = Of(type.arguments[0]);
-        if (extent) extent->size = RoundUp(extent->size + 1, extent->align);
+        if (extent) extent->size = RoundUp(extent->size + type.symbol->flags, extent->align);
+    } else if (extent->size == 0) {
+        return {};
     }
     if (extent && type.length != 0) extent->size *= type.length;
     return extent;

@@ -105,6 +105,14 @@ struct Interface : Definition {
 
 struct Enumeration : Definition {};
 
+// The id of policy<T>, as it stands at the definition of T or in a line of its own.
+struct PolicyType {
+    Position at = {};
+    std::string space = {};
+    Type value = {};
+    std::uint32_t id = 0;
+};
+
 // A type whose C++ is written by hand.
 struct HandmadeType : Definition {
     std::uint32_t size = 0;
@@ -120,7 +128,7 @@ struct Table {
     Position at = {};
     std::uint32_t classId = 0;
     bool fullNames = false;
-    std::vector<Row> rows = {};
+    std::vector<Row> rows = {};  // as written: what stands for several is replaced in areas.cpp
 };
 
 struct File {
@@ -129,6 +137,7 @@ struct File {
     std::vector<std::string> includes = {};  // headers written by hand
     std::deque<Enumeration> enumerations = {};
     std::deque<HandmadeType> handmadeTypes = {};
+    std::deque<PolicyType> policyTypes = {};
     std::deque<Record> records = {};
     std::deque<Interface> interfaces = {};
     std::deque<Table> registries = {};
@@ -139,9 +148,10 @@ struct File {
 struct Symbol {
     enum Kind { Number, Value, Text, Record, Interface } kind;
     std::string cppName;
-    std::uint32_t size = 0;  // of records and of what holds other types: see layout.h
+    std::uint32_t size = 0;  // of records and of what wraps a value: see layout.h
     std::uint32_t align = 0;
-    bool takesType = false;  // has another type in brackets
+    bool takesType = false;   // has another type in brackets
+    std::uint32_t flags = 0;  // the bytes that it adds behind the value that it wraps
     const idl::Record* record = nullptr;
     const idl::Interface* interface = nullptr;
     const File* file = nullptr;  // where it is defined; null for what every file knows

@@ -41,7 +41,13 @@ private:
             file_.includes.push_back(ExpectKind(Token::Text, "the path of a header"));
             Expect(";");
         } else if (AcceptWord("enum")) {
-            StartDefinition(file_.enumerations, "the name of an enumeration");
+            const Enumeration& type = StartDefinition(file_.enumerations, "the name of an enumeration");
+            ParsePolicies({.at = type.at, .name = type.name});
+            Expect(";");
+        } else if (AcceptWord("policy")) {
+            const Position at = token_.at;
+            const Type value = ParseType();
+            AddPolicy(at, value);
             Expect(";");
         } else if (AcceptWord("type")) {
             ParseHandmadeType();
@@ -72,6 +78,17 @@ private:
         definition.space = space_;
         definition.name = name;
         return definition;
+    }
+
+    // Behind a new type, the ids of its policy value and of that of a vector of it: policy 0x1234 policy vector 0x5678
+    void ParsePolicies(const Type& type) {
+        while (AcceptWord("policy")) {
+            const Position at = token_.at;
+            AddPolicy(at, AcceptWord("vector") ? Type{.at = type.at, .name = "vector", .arguments = {type}} : type);
+        }
+    }
+    void AddPolicy(const Position& at, const Type& value) {
+        file_.policyTypes.push_back({at, space_, value, ExpectId("the type id of the policy value")});
     }
 
     void ParseHandmadeType() {
@@ -163,6 +180,7 @@ private:
             }
             if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
             if (token_.kind == Token::Text) record.shownName = Advance().text;
+            ParsePolicies({.at = record.at, .name = record.name});
             if (Accept(":")) record.base = ParseType();
             Expect("{");
             record.faulty |= !ParseBlock([&] { ParseMember(record); });

@@ -6,7 +6,9 @@
 #include <iterator>
 #include <set>
 
+#include "idl/areas.h"
 #include "idl/parser.h"
+#include "idl/values.h"
 
 namespace idl {
 namespace {
@@ -30,8 +32,8 @@ const std::map<std::string, Symbol> builtin = {
     {"owned", {Symbol::Value, "yva::owned_struct_t", 24, 8, true}},
     {"vector", {Symbol::Value, "yva::vector_t", 32, 8, true}},
     {"range", {Symbol::Value, "yva::range_t", 16, 8, true}},
-    {"optional", {Symbol::Value, "yva::optional_t", 0, 0, true}},
-    {"kept_optional", {Symbol::Value, "yva::kept_optional_t", 0, 0, true}},
+    {"optional", {Symbol::Value, "yva::optional_t", 0, 0, true, 1}},
+    {"kept_optional", {Symbol::Value, "yva::kept_optional_t", 0, 0, true, 1}},
     // As arguments only.
     {"any_ref", {Symbol::Value, "yva::any_ref_t"}},
     {"view", {Symbol::Value, "yva::view_t", 0, 0, true}},
@@ -39,6 +41,11 @@ const std::map<std::string, Symbol> builtin = {
     {"text16", {Symbol::Text, "char16_t"}},
     {"IObject", {Symbol::Interface, "yva::IObject"}},
 };
+
+// Policy values have no names of their own.
+std::string PolicyName(const Type& value) {
+    return "policy<" + CppName(value) + ">";
+}
 
 std::string LastPart(const std::string& name) {
     const auto at = name.rfind("::");
@@ -66,7 +73,11 @@ Program::Program(const std::string& root, Faults& faults) : root_(root) {
         for (const std::string& name : names) Load(component, name, faults);
     }
     for (const auto& file : files_) DefineAll(*file, faults);
+    for (const auto& file : files_) DefinePolicies(*file, faults);
     for (const auto& file : files_) ResolveAll(*file, faults);
+    for (const auto& file : files_) {
+        for (Table& table : file->registries) ReplaceAreas(*this, table, faults);
+    }
 }
 
 void Program::Load(const std::string& component, const std::string& name, Faults& faults) {
@@ -104,6 +115,18 @@ void Program::Define(const Definition& definition, Symbol symbol, const File& fi
     }
 }
 
+void Program::DefinePolicies(File& file, Faults& faults) {
+    for (PolicyType& type : file.policyTypes) {
+        faults.Collect([&] {
+            Resolve(type.space, type.value);
+            const Symbol symbol{
+                .kind = Symbol::Value, .cppName = "yva::PolicyValue", .takesType = true, .flags = 2, .file = &file};
+            const bool isNew = symbols_.emplace(PolicyName(type.value), symbol).second;
+            if (!isNew) throw Error(type.at, "'" + type.value.name + "' has a policy value already");
+        });
+    }
+}
+
 void Program::ResolveAll(File& file, Faults& faults) {
     const auto resolve = [&](const std::string& space, Type& type) { faults.Collect([&] { Resolve(space, type); }); };
     for (Record& record : file.records) {
@@ -118,7 +141,9 @@ void Program::ResolveAll(File& file, Faults& faults) {
     }
     for (auto* tables : {&file.registries, &file.factories}) {
         for (Table& table : *tables) {
-            for (Table::Row& row : table.rows) resolve(row.space, row.type);
+            for (Table::Row& row : table.rows) {
+                if (!IsArea(*this, row)) resolve(row.space, row.type);
+            }
         }
     }
 }
@@ -127,6 +152,12 @@ void Program::Resolve(const std::string& space, Type& type) const {
     for (Type& argument : type.arguments) Resolve(space, argument);
     if (const auto found = builtin.find(type.name); found != builtin.end()) {
         type.symbol = &found->second;
+        return;
+    }
+    if (type.name == "policy" && !type.arguments.empty()) {
+        const Type& value = type.arguments[0];
+        type.symbol = FindPolicy(value);
+        if (!type.symbol) throw Error(value.at, "'" + value.name + "' has no policy value");
         return;
     }
     // From the definition's own namespace outwards, as in C++.
@@ -141,6 +172,10 @@ void Program::Resolve(const std::string& space, Type& type) const {
 const Symbol* Program::Find(const std::string& cppName) const {
     const auto found = symbols_.find(cppName);
     return found == symbols_.end() ? nullptr : &found->second;
+}
+
+const Symbol* Program::FindPolicy(const Type& value) const {
+    return Find(PolicyName(value));
 }
 
 std::string Program::WhyUnknown(const std::string& name) const {

@@ -21,11 +21,14 @@ public:
     const std::vector<std::unique_ptr<File>>& files() const { return files_; }
     // What is defined under a full C++ name; null for nothing.
     const Symbol* Find(const std::string& cppName) const;
+    // The policy value of a type.
+    const Symbol* FindPolicy(const Type& value) const;
 
 private:
     void Load(const std::string& component, const std::string& name, Faults& faults);
     void DefineAll(const File& file, Faults& faults);
     void Define(const Definition& definition, Symbol symbol, const File& file);
+    void DefinePolicies(File& file, Faults& faults);
     void ResolveAll(File& file, Faults& faults);
     void Resolve(const std::string& space, Type& type) const;
     std::string WhyUnknown(const std::string& name) const;

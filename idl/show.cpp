@@ -65,12 +65,17 @@ public:
         return text + "}\n";
     }
 
+    static std::string Show(const PolicyType& type) {
+        return Place(type.at) + "policy " + Text(type.value) + Format(" 0x%08x;\n", type.id);
+    }
+
 private:
+    static std::string Place(const Position& at) { return "// " + at.file + ":" + std::to_string(at.line) + "\n"; }
+
     static std::string Heading(const Definition& definition, const std::string& what, const std::string& size,
                                const std::optional<Type>& base) {
-        return "// " + definition.at.file + ":" + std::to_string(definition.at.line) + "\n" + what + " " +
-               definition.cppName() + Format(" 0x%08x", definition.id) + size + (base ? " : " + base->name : "") +
-               " {\n";
+        return Place(definition.at) + what + " " + definition.cppName() + Format(" 0x%08x", definition.id) + size +
+               (base ? " : " + base->name : "") + " {\n";
     }
 
     // Members of a base stand where the derived record has them.
@@ -98,9 +103,10 @@ std::string Show(const Program& program, const std::string& wanted) {
     // Eight digits can be meant either way.
     const auto hexadecimal = std::strtoull(wanted.c_str(), nullptr, 16);
     const auto decimal = std::strtoull(wanted.c_str(), nullptr, 10);
+    const auto isWantedId = [&](std::uint32_t id) { return id == hexadecimal || id == decimal; };
     const auto isWanted = [&](const Definition& definition) {
-        return wanted == definition.name || wanted == definition.cppName() || definition.id == hexadecimal ||
-               definition.id == decimal || (definition.idInName && definition.name.starts_with(wanted + "_"));
+        return wanted == definition.name || wanted == definition.cppName() || isWantedId(definition.id) ||
+               (definition.idInName && definition.name.starts_with(wanted + "_"));
     };
     std::string text;
     const auto add = [&](const auto& definitions) {
@@ -111,6 +117,9 @@ std::string Show(const Program& program, const std::string& wanted) {
     for (const auto& file : program.files()) {
         add(file->records);
         add(file->interfaces);
+        for (const PolicyType& type : file->policyTypes) {
+            if (isWantedId(type.id)) text += Exhibition::Show(type);
+        }
     }
     return text;
 }

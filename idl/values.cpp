@@ -47,6 +47,7 @@ std::string Expression(const Type& type, const Value& value) {
     };
     if (type.length != 0) refuse("always zero, where it is an array");
     if (name == "optional") return Expression(type.arguments[0], value);
+    if (name == "policy") return "{" + Expression(type.arguments[0], value) + "}";
     if (name == "vector") {
         if (value.kind != Value::List) refuse("a list, { 1, 2 }");
         std::string list = "{";

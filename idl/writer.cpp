@@ -28,6 +28,16 @@ std::string ShownName(const Record& record, bool withNamespaces) {
     return name;
 }
 
+// The name of a type in that of its policy value: in full, and without blanks.
+std::string ShownName(const Type& type) {
+    const std::string& name = type.symbol->cppName;
+    if (!type.arguments.empty()) {
+        return type.arguments[0].name == "u8" ? "yva::blob_t" : name + "<" + ShownName(type.arguments[0]) + ">";
+    }
+    if (type.symbol->kind != Symbol::Number || type.symbol->file) return name;
+    return type.name == "bool" ? "bool_t" : name.substr(name.rfind(':') + 1);
+}
+
 std::string MethodName(const Method& method) {
     return method.name[0] >= '0' && method.name[0] <= '9' ? "Method" + method.name : method.name;
 }
@@ -84,6 +94,7 @@ public:
             out_ << "extern const std::span<const yva::ObjectClass> classes;\n";
         }
         WriteDeclarations();
+        WritePolicyTypes();
         for (const Record* record : OrderedRecords(file_)) WriteStruct(*record);
         for (const Interface* interface : OrderedInterfaces(file_)) WriteInterface(*interface);
         Enter("");
@@ -161,6 +172,7 @@ private:
             }
         };
         for (const Enumeration& type : file_.enumerations) declare(*program_.Find(type.cppName()));
+        for (const PolicyType& type : file_.policyTypes) ForEachSymbol(type.value, declare);
         for (const Record& record : file_.records) {
             for (const Field& field : record.fields) ForEachSymbol(field.type, declare);
         }
@@ -176,13 +188,22 @@ private:
         }
     }
 
+    void WritePolicyTypes() {
+        Enter("");
+        for (const PolicyType& type : file_.policyTypes) {
+            const std::string space = type.space.substr(0, type.space.find("::"));
+            out_ << "template <>\ninline constexpr yva::PolicyType yva::policyType<" << CppName(type.value) << ">{"
+                 << Hex(type.id) << ", \"" << space << "::PolicyValue<" << ShownName(type.value) << ">\"};\n";
+        }
+    }
+
     void WriteStruct(const Record& record) {
         Enter(record.space);
         const std::string base = record.base ? CppName(*record.base) : "";
         out_ << "\nstruct " << record.name << (base.empty() ? "" : " : " + base) << " {\n"
              << "    static constexpr std::uint32_t serid = " << Hex(record.id) << ";\n";
         if (record.idOnly) {
-            out_ << "};\n";
+            out_ << "    " << record.name << "() = delete;\n};\n";
             return;
         }
         if (!record.undescribed) out_ << "    static const yva::TypeDescriptor typeDescriptor;\n";
@@ -199,9 +220,14 @@ private:
         }
         const std::string& name = record.name;
         if (record.handmade) {
-            out_ << "\n    " << name << "();\n    " << name << "(const " << name << "&);\n    " << name << "(" << name
-                 << "&&) noexcept;\n    ~" << name << "();\n    " << name << "& operator=(const " << name << "&);\n    "
-                 << name << "& operator=(" << name << "&&) noexcept;\n";
+            const auto write = [&](const std::string& function) { out_ << "    " << function << ";\n"; };
+            out_ << "\n";
+            write(name + "()");
+            write(name + "(const " + name + "&)");
+            if (!record.immovable) write(name + "(" + name + "&&) noexcept");
+            write("~" + name + "()");
+            write(name + "& operator=(const " + name + "&)");
+            if (!record.immovable) write(name + "& operator=(" + name + "&&) noexcept");
         } else if (!record.overrides.empty()) {
             out_ << "\n    " << name << "() {\n";
             for (const Override& other : record.overrides) {
@@ -332,7 +358,8 @@ private:
             const std::string name = "table" + std::to_string(number++);
             out_ << "constinit const " << row << "* const " << name << "Rows[] = {\n";
             for (const Table::Row& each : table.rows) out_ << "    &" << CppName(each.type) << "::" << member << ",\n";
-            out_ << "};\nconstinit const yva::IdIndex " << name << "Ids(std::array{\n";
+            // Without its size, GCC 12 would take it for data that changes.
+            out_ << "};\nconstinit const yva::IdIndex<" << table.rows.size() << "> " << name << "Ids(std::array{\n";
             for (const Table::Row& each : table.rows) {
                 out_ << "    " << CppName(each.type) << "::" << id << (&each == &table.rows.back() ? "" : ",") << "\n";
             }

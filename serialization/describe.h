@@ -66,7 +66,7 @@ inline constexpr ValueKind kindOf<string16_t> = {kind::String16};
 template <class T>
 inline constinit const SerVectorHelperImpl vectorHelper{sizeof(T), &descriptorSlot<T>,
                                                         std::is_scalar_v<T> ? nullptr : &Operate<T>,
-                                                        isRelocatable<T> ? nullptr : &Relocate<T>};
+                                                        isRelocatable<T> ? nullptr : &MoveOrCopy<T>};
 template <class T>
 inline constinit const RangeHelper rangeHelper{sizeof(T), &descriptorSlot<T>};
 template <class T, std::size_t N>
@@ -111,6 +111,15 @@ struct Describe<vector_t<T>> {
                                       .flags = flags::Sequence | elementFlags,
                                       .size = sizeof(vector_t<T>),
                                       .reference = &vectorHelper<T>};
+};
+// A vector that stands elsewhere.
+template <class T>
+struct Describe<const vector_t<T>*> {
+    static constexpr FieldEntry entry = [] {
+        FieldEntry described = Describe<vector_t<T>>::entry;
+        described.flags |= flags::ByPointer;
+        return described;
+    }();
 };
 template <class T>
 struct Describe<range_t<T>> {

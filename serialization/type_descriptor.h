@@ -107,13 +107,13 @@ struct TypeReference {
 };
 static_assert(sizeof(TypeReference) == 48);
 
-// A base that is described elsewhere is still known by its id.
 inline bool TypeDescriptor::Is(std::uint32_t serid) const {
-    const FieldEntry& base = fields[0];
     if (id == serid) return true;
+    const FieldEntry& base = fields[0];
     if (base.flags != flags::Base) return false;
+    if (base.kind == serid) return true;  // also where the base is described elsewhere
     const TypeDescriptor* type = *static_cast<const TypeReference*>(base.reference)->slot;
-    return base.kind == serid || (type && type->Is(serid));
+    return type && type->Is(serid);
 }
 
 // Reaches the elements of a vector, a fixed array or a range.

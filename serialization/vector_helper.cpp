@@ -71,10 +71,17 @@ result_t SerVectorHelperImpl::Resize(void* container, std::uint32_t count) const
 // As the vector grows by itself.
 void SerVectorHelperImpl::Grow(vector_t<Byte>& bytes, std::size_t size) const {
     const std::size_t capacity = std::max({size, 2 * bytes.size(), std::size_t{4} * elementSize_});
-    if (!relocate_) return bytes.reserve(capacity);
+    if (!moveOrCopy_) return bytes.reserve(capacity);
     auto grown = vector_t<Byte>::WithRoom(capacity, bytes.allocator());
     grown.resize(bytes.size());
-    for (std::size_t at = 0; at < bytes.size(); at += elementSize_) relocate_(&bytes[at], &grown[at]);
+    std::size_t made = 0;
+    try {
+        for (; made < bytes.size(); made += elementSize_) moveOrCopy_(&bytes[made], &grown[made]);
+    } catch (...) {
+        Destroy(grown.begin(), grown.begin() + made);
+        throw;
+    }
+    Destroy(bytes.begin(), bytes.end());
     bytes.swap(grown);
 }
 

@@ -30,10 +30,10 @@ protected:
 // Handles the elements of a vector as bytes in its block, whatever they are.
 class SerVectorHelperImpl final : public SequenceHelper {
 public:
-    // Elements without operations are numbers, which start as zero; without a way to another block they move as bytes.
+    // Elements without operations are numbers, which start as zero. Those without a way to move are moved as bytes.
     constexpr SerVectorHelperImpl(std::uint32_t elementSize, const TypeDescriptor* const* slot,
-                                  SerObjDescriptorImpl::Function operate, void (*relocate)(void*, void*))
-        : SequenceHelper(elementSize, slot), operate_(operate), relocate_(relocate) {}
+                                  SerObjDescriptorImpl::Function operate, void (*moveOrCopy)(void*, void*))
+        : SequenceHelper(elementSize, slot), operate_(operate), moveOrCopy_(moveOrCopy) {}
 
     result_t Resize(void* container, std::uint32_t count) const override;
 
@@ -47,16 +47,13 @@ private:
     void Destroy(Byte* first, Byte* last) const;
 
     SerObjDescriptorImpl::Function operate_;
-    void (*relocate_)(void* element, void* memory);
+    void (*moveOrCopy_)(void* element, void* memory);
 };
 
-// Moves an element to its place in another block.
+// How an element gets into another block. One that cannot be moved is copied, which may fail.
 template <class T>
-void Relocate(void* element, void* memory) {
-    static_assert(std::is_nothrow_move_constructible_v<T>);
-    T* const old = static_cast<T*>(element);
-    new (memory) T(std::move(*old));
-    old->~T();
+void MoveOrCopy(void* element, void* memory) {
+    new (memory) T(std::move_if_noexcept(*static_cast<T*>(element)));
 }
 
 // A range owns nothing: it can only be shortened.

@@ -82,7 +82,7 @@ std::vector<Piece> Change(std::string_view valid, Input& input, const std::vecto
 
 const Attacker::Messages& Attacker::ValidMessages(const MethodRow& method) {
     const auto [entry, isNew] = known_.try_emplace(&method);
-    if (isNew) {
+    if (isNew && method.signature) {
         const auto sample = [&](const yva::TypeDescriptor* list) {
             Arguments arguments(host_, *method.signature);
             arguments.Fill(list);
@@ -104,9 +104,11 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
     const bool attacksProxy = (options & 4) != 0;
     host_.tracer.SetLevel((options & 8) != 0 ? 1000 : 0);
 
+    if (interface.methods.empty()) return;
     const std::size_t index = (methodId & RemoteCallHeader::IndexMask) % interface.methods.size();
     const MethodRow& method = interface.methods[index];
-    if (!method.signature) return;
+    // An interface whose calls are made by hand is attacked by ids beyond its last one.
+    if (!method.signature && (attacksProxy || (options & 16) == 0)) return;
     const Messages& valid = ValidMessages(method);
     // The message as the input wants it. What is sound around it has no nulls.
     const auto change = [&](const std::string& message) {

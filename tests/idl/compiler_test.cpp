@@ -7,6 +7,7 @@
 
 #include "idl/check.h"
 #include "idl/show.h"
+#include "idl/values.h"
 #include "idl/writer.h"
 
 namespace {
@@ -71,7 +72,7 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' to give another default"},
         {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
         {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
-        {"undescribed record A 0x101 { vector<vector<u8>> a; }", "1:37: 'vector' cannot stand in brackets"},
+        {"undescribed record A 0x101 { vector<vector<u8>> a; }", "1:37: 'vector' cannot stand in these brackets"},
         {"undescribed record A 0x101 { string8[2] a; }", "1:30: 'string8' cannot be in an array"},
         {"undescribed record A 0xff {}", "1:20: a type id is above 0xff"},
         {"undescribed record A 0xfff {}\nundescribed record B 0xfff {}", "2:20: this id is taken by test/test.idl:1"},
@@ -81,6 +82,12 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"registry 0x1 { I; }\ninterface I 0x2;", "1:16: 'I' is no record with a descriptor"},
         {"row A;", "1:5: expected a row only behind the table that it is for, not 'A'"},
         {"enum u32;", "1:6: 'u32' is a type that every definition knows"},
+        {"undescribed record A 0x101 { policy<u32> a; }", "1:37: 'u32' has no policy value"},
+        {"registry 0x1 { policy<u32>; }\npolicy u32 0x101;\npolicy u32 0x102;",
+         "3:8: 'u32' has a policy value already"},
+        {"policy u32 0x101;", "1:8: the policy value of 'u32' stands in no table"},
+        {"registry 0x1 { area; }\nnamespace test::area;\nrecord A 0x101 { u32 a; }",
+         "3:18: 'u32' has no policy value, and this area lists it"},
         {"immovable interface A 0x1;", "1:11: expected a definition, not 'interface'"},
         {"unlisted interface A 0x1 { a(u32); }", "1:30: expected in, out or inout, not 'u32'"},
         {"unlisted interface A 0x1 { a(); 2(); }", "1:33: this is method 1, not 2"},
@@ -132,11 +139,39 @@ TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
     EXPECT_NE(written_["test/test.h"], before.at("test/test.h"));
 }
 
+// Records in their order, then the policy values of what they hold, each once in every area. Those of lists of any
+// records repeat.
+TEST_F(CompilerTest, AnAreaStandsForItsRecordsAndTheirPolicyValues) {
+    ASSERT_EQ(Compile({{"test/test",
+                        "registry 0x1 { Plain; first; policy<u8>; second; }\n"
+                        "record Plain 0x101 { u64 a; }\n"
+                        "policy u8 0x201;\npolicy u32 0x202;\npolicy vector<any> 0x203;\n"},
+                       {"test/areas",
+                        "namespace test::second;\n"
+                        "record C 0x102 { u32 a; vector<any> b; vector<any> c; policy<vector<any>> d; }\n"
+                        "namespace test::first;\n"
+                        "enum E policy 0x204;\n"
+                        "record A 0x103 policy vector 0x205 { policy<u32> a; E b; u32 c; any d; }\n"
+                        "record B 0x104 : A { policy<vector<any>> a; vector<A> b; policy<vector<any>> c; }\n"}}),
+              "");
+    idl::Faults faults;
+    const idl::Program program(root_, faults);
+    std::vector<std::string> rows;
+    for (const idl::Table::Row& row : program.files()[0]->registries[0].rows) rows.push_back(idl::CppName(row.type));
+    const std::string lists = "yva::PolicyValue<yva::vector_t<yva::any_struct_t>>";
+    EXPECT_EQ(rows, (std::vector<std::string>{"test::Plain", "test::first::A", "test::first::B", "test::second::C",
+                                              "yva::PolicyValue<std::uint32_t>", "yva::PolicyValue<test::first::E>",
+                                              lists, "yva::PolicyValue<yva::vector_t<test::first::A>>", lists,
+                                              "yva::PolicyValue<std::uint8_t>", "yva::PolicyValue<std::uint32_t>",
+                                              lists, lists}));
+}
+
 TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
     ASSERT_EQ(Compile({{"test/test",
                         "unlisted record A_00000101 { bool a; }\n"
                         "unlisted record B 0x102 : A_00000101 { vector<u32> b = { 1, 2 }; }\n"
-                        "unlisted interface I 0xced92584 { impersonated Find(in copy string8, out I); 1; }"}}),
+                        "unlisted interface I 0xced92584 { impersonated Find(in copy string8, out I); 1; }\n"
+                        "policy vector<u8> 0x201;\nregistry 0x1 { policy<vector<u8>>; }"}}),
               "");
     idl::Faults faults;
     const idl::Program program(root_, faults);
@@ -155,6 +190,7 @@ TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
     for (const char* name : {"I", "test::I", "0xced92584", "ced92584", "3470337412"}) {
         EXPECT_EQ(WithoutRoot(Show(program, name)), interface) << name;
     }
+    EXPECT_EQ(WithoutRoot(Show(program, "0x201")), "// test/test.idl:4\npolicy vector<u8> 0x00000201;\n");
     EXPECT_NE(Show(program, "A"), "");
     EXPECT_EQ(Show(program, "C"), "");
 }

@@ -43,7 +43,9 @@ struct Faults {
 class FaultySerializer final : public host::Service<ISerializer> {
 public:
     FaultySerializer(ISerializer& serializer, Faults& faults) : serializer_(serializer), faults_(faults) {}
-    result_t Unused1() override { return Ok; }
+    result_t SerializeInto(const Target*, std::uint32_t, std::uint8_t**, std::uint32_t*, std::uint32_t) override {
+        return yva::result::NotImplemented;
+    }
     result_t Serialize(const void* object, const yva::TypeDescriptor* type, yva::IAllocator* allocator,
                        std::uint8_t** data, std::uint32_t* size) override {
         allocators.insert(allocator);
@@ -89,6 +91,7 @@ public:
         std::ranges::copy(faults_.reply, reply->begin());
         return faults_.send;
     }
+    result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
     result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return faults_.marshal; }
     result_t UnmarshalObject(std::uint64_t, std::uint32_t, void**) override { return faults_.unmarshal; }
     result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t* handle) override {

@@ -29,6 +29,10 @@ struct Fragile {
     Fragile(Fragile&&) noexcept { ++alive; }
     ~Fragile() { --alive; }
 };
+struct ImmovableFragile : Fragile {
+    ImmovableFragile() = default;
+    ImmovableFragile(const ImmovableFragile&) = default;
+};
 
 TEST(VectorTest, GrowsByTheRuleThatKeepsAppendingCheap) {
     vector_t<std::uint32_t> vector;
@@ -126,11 +130,13 @@ TEST(VectorTest, KeepsBlockAndAllocatorTogether) {
     EXPECT_EQ(allocator.references() + other.references(), 0u);
 }
 
-TEST(VectorTest, StaysAsItWasWhenAnElementOrMemoryFails) {
+// The number is that of the copies and defaults that three elements need to become seven.
+template <class Element>
+void ExpectToStayAsItWas(int needed) {
     host::Allocator allocator;
     {
         Fragile::left = 1000;
-        vector_t<Fragile> vector{abi_v1_allocator(&allocator)};
+        vector_t<Element> vector{abi_v1_allocator(&allocator)};
         vector.resize(3);
         const auto unchanged = [&] {
             EXPECT_EQ(vector.size(), 3u);
@@ -138,26 +144,37 @@ TEST(VectorTest, StaysAsItWasWhenAnElementOrMemoryFails) {
             EXPECT_EQ(Fragile::alive, 3);
             EXPECT_EQ(allocator.blocks(), 1);
         };
-        for (const int limit : {0, 1, 2}) {
+        for (int limit = 0; limit < needed; ++limit) {
             Fragile::left = limit;
             EXPECT_THROW(vector.resize(7), std::runtime_error);
             unchanged();
+        }
+        for (const int limit : {0, 1, 2}) {
             Fragile::left = limit;
             EXPECT_THROW(vector.assign(vector.begin(), vector.end()), std::runtime_error);
             unchanged();
             Fragile::left = limit;
-            EXPECT_THROW(vector_t<Fragile>{vector}, std::runtime_error);
+            EXPECT_THROW(vector_t<Element>{vector}, std::runtime_error);
             unchanged();
         }
         allocator.FailAfter(0);
         EXPECT_THROW(vector.resize(7), std::bad_alloc);
         EXPECT_THROW(vector.reserve(5), std::bad_alloc);
-        EXPECT_THROW(vector_t<Fragile>{vector}, std::bad_alloc);
+        EXPECT_THROW(vector_t<Element>{vector}, std::bad_alloc);
         allocator.FailAfter(-1);
         unchanged();
+
+        Fragile::left = needed;
+        vector.resize(7);
+        EXPECT_EQ(Fragile::alive, 7);
     }
     EXPECT_EQ(Fragile::alive, 0);
     EXPECT_EQ(allocator.blocks(), 0);
+}
+
+TEST(VectorTest, StaysAsItWasWhenAnElementOrMemoryFails) {
+    ExpectToStayAsItWas<Fragile>(4);
+    ExpectToStayAsItWas<ImmovableFragile>(7);
 }
 
 TEST(VectorTest, RefusesWhatCannotBe) {

@@ -53,7 +53,7 @@ struct LastingNumber : yva::optional_t<std::uint32_t> {};
 template <>
 inline constexpr yva::PolicyType yva::policyType<test::Level>{0x1006, "PolicyValue<Level>"};
 template <>
-inline constexpr yva::PolicyType yva::policyType<yva::vector_t<yva::string16_t>>{0x1007, "PolicyValue<texts>"};
+inline constexpr yva::PolicyType yva::policyType<yva::vector_t<test::Level>>{0x1007, "PolicyValue<levels>"};
 template <>
 struct yva::Describe<test::LastingNumber> : yva::Describe<yva::optional_t<std::uint32_t>> {};
 
@@ -63,7 +63,7 @@ namespace {
 using namespace yva::result;
 using yva::Field;
 using yva::result_t;
-using Texts = yva::vector_t<yva::string16_t>;
+using Levels = yva::vector_t<Level>;
 
 constinit const yva::FieldEntry headerFields[] = {Field<yva::range_t<char>>("name", 0), yva::endOfFields};
 constinit const yva::FieldEntry weeklyFields[] = {
@@ -196,12 +196,12 @@ TEST_F(MemberValuesTest, OneOfUnknownTypeCanOnlyBeDestroyed) {
 }
 
 TEST_F(MemberValuesTest, PolicyValuesKeepTheirFlags) {
-    yva::PolicyValue<Texts> value, read;
-    value.ZQPRSS_Val.emplace_back(u"text");
+    yva::PolicyValue<Levels> value, read;
+    value.ZQPRSS_Val.push_back(Level{3});
     value.ZQPRSS_ValLck = true;
-    const yva::TypeDescriptor& type = yva::PolicyValue<Texts>::typeDescriptor;
+    const yva::TypeDescriptor& type = yva::PolicyValue<Levels>::typeDescriptor;
     EXPECT_EQ(type.id, 0x1007u);
-    EXPECT_STREQ(type.name, "PolicyValue<texts>");
+    EXPECT_STREQ(type.name, "PolicyValue<levels>");
     EXPECT_STREQ(type.fields[2].name, "ZQPRSS_ValLck");
     std::string bytes;
     ASSERT_EQ(Write(value, bytes), Ok);

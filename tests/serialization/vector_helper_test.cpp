@@ -59,6 +59,27 @@ TEST(VectorHelperTest, ReachesAndResizesAVector) {
     EXPECT_EQ(allocator.blocks(), 0);
 }
 
+// Elements that cannot be moved are copied when a vector grows. If that fails, it stays as it was.
+TEST(VectorHelperTest, GrowsByCopyingWhatCannotBeMoved) {
+    struct Copied {
+        Copied() = default;
+        Copied(const Copied&) = default;
+        Copied& operator=(const Copied&) = default;
+        yva::string16_t text = Element().text;
+    };
+    yva::vector_t<Copied> vector;
+    const yva::SerVectorHelper& helper = yva::vectorHelper<Copied>;
+    EXPECT_EQ(helper.Resize(&vector, 4), Ok);
+    for (const int blocks : {0, 1, 3, 5}) {  // for the new block, for copies, and for an element that is new
+        const test::MemoryLimit limit(blocks);
+        EXPECT_EQ(helper.Resize(&vector, 6), OutOfMemory);
+        ASSERT_EQ(vector.size(), 4u);
+    }
+    for (const Copied& each : vector) EXPECT_EQ(each.text, Element().text);
+    EXPECT_EQ(helper.Resize(&vector, 6), Ok);
+    EXPECT_EQ(vector[5].text, Element().text);
+}
+
 TEST(VectorHelperTest, ElementsThatAreNoRecordsHaveNoDescriptor) {
     const yva::TypeDescriptor* type = &Element::typeDescriptor;
     EXPECT_EQ(yva::vectorHelper<std::uint8_t>.GetElementDescriptor(&type), NotFound);

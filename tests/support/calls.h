@@ -37,7 +37,9 @@ public:
         std::size_t space = memory_.size();
         std::align(storageAlignment, signature.storageSize, aligned, space);
         call_.memory = static_cast<std::byte*>(aligned);
+        supplies_.Init(host.services(true));
         values_.emplace(signature, slots_, call_);
+        EXPECT_EQ(values_->Prepare(), Ok);
     }
 
     ArgumentSlot* slots() { return slots_ + 1; }
@@ -149,6 +151,7 @@ public:
         std::copy(reply.begin(), reply.end(), answer->begin());
         return Ok;
     }
+    result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
     result_t MarshalObject(std::uint32_t, void*, std::uint64_t* handle) override {
         ++objects;
         *handle = 7;

@@ -111,6 +111,15 @@ intrusive_ptr<Service> RequireService(IServiceLocator* locator) {
     return service;
 }
 
+// An interface without which the work cannot go on.
+template <class Interface>
+intrusive_ptr<Interface> RequireInterface(IObject& object) {
+    intrusive_ptr<Interface> facet;
+    const result_t code = object.QueryInterface(Interface::iid, facet.Receive());
+    if (Failed(code) || !facet) throw BadQueryInterfaceException(Interface::iid, "yva/rtl/objclient");
+    return facet;
+}
+
 // Turns the exception being handled into its code, with a line in the trace when the host offers a tracer.
 result_t TraceObjectConstructionException(IServiceLocator* locator);
 

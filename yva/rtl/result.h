@@ -32,6 +32,7 @@ inline constexpr result_t Unexpected = Code(0x80000040);
 inline constexpr result_t OutOfMemory = Code(0x80000041);
 inline constexpr result_t NotSupported = Code(0x80000042);
 inline constexpr result_t NotImplemented = Code(0x80000043);
+inline constexpr result_t BufferTooSmall = Code(0x80000044);
 inline constexpr result_t InvalidArgument = Code(0x80000046);
 inline constexpr result_t UnspecifiedError = Code(0x8000004b);
 inline constexpr result_t NotFound = Code(0x8000004c);

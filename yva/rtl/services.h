@@ -47,7 +47,7 @@ struct ITracer : IObject {
 // Asks the locator for a service by its interface.
 template <class Service>
 result_t GetService(IServiceLocator* locator, intrusive_ptr<Service>& service) {
-    return locator->GetService(Service::iid, 0, service.Receive());
+    return locator ? locator->GetService(Service::iid, 0, service.Receive()) : result::NotFound;
 }
 
 }  // namespace yva

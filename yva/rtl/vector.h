@@ -145,22 +145,25 @@ private:
         block_.end += extra;
     }
     // Moves to another block. What is to follow the elements is constructed there before they leave: that may fail, and
-    // may need them.
+    // may need them. Elements that can't be moved are copied, which may fail, too.
     template <class Construct>
     void MoveTo(std::size_t capacity, Construct construct) {
+        constexpr bool isMovable = isRelocatable<T> || std::is_nothrow_move_constructible_v<T>;
         const std::size_t size = this->size();
         T* block = Allocate(capacity);
+        T* copied = block;
         try {
+            if constexpr (!isMovable) copied = std::uninitialized_copy(begin(), end(), block);
             construct(block + size);
         } catch (...) {
+            std::destroy(block, copied);
             allocator_.Free(block);
             throw;
         }
         if constexpr (isRelocatable<T>) {
             if (size != 0) std::memcpy(static_cast<void*>(block), block_.begin, size * sizeof(T));
         } else {
-            static_assert(std::is_nothrow_move_constructible_v<T>);
-            std::uninitialized_move(begin(), end(), block);
+            if constexpr (isMovable) std::uninitialized_move(begin(), end(), block);
             std::destroy(begin(), end());
         }
         if (block_.begin) allocator_.Free(block_.begin);

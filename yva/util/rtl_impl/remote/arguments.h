@@ -42,14 +42,15 @@ struct ArgumentForm {
     Step receive = nullptr;  // after the reply was read
     End finish = nullptr;    // at the end, however the call went
     // Where it is served:
-    Step accept = nullptr;  // after the request was read; what cannot be given to the target is refused
-    Step answer = nullptr;  // after the target has returned
+    Step prepare = nullptr;  // before the request is read
+    Step accept = nullptr;   // after the request was read; what cannot be given to the target is refused
+    Step answer = nullptr;   // after the target has returned
 };
 
 // Each form stands once, in forms.cpp.
 namespace forms {
-extern const ArgumentForm record, nullableRecord, anyRecord, nullableAny, anyReference, ownedRecord, nullableValue,
-    inObject, outObject, text;
+extern const ArgumentForm record, foreignRecord, nullableRecord, anyRecord, nullableAny, anyReference, ownedRecord,
+    nullableValue, inObject, outObject, text;
 }
 
 // Entry by entry, what an argument list tells the serializer: the entry, and the place in the slot that it speaks of.
@@ -66,11 +67,7 @@ struct ByRef : ThroughValue {
 };
 template <class T>
 struct ByRef<vector_t<T>> : ThroughValue {
-    static constexpr FieldEntry entry = [] {
-        FieldEntry described = Describe<vector_t<T>>::entry;
-        described.flags |= flags::ByPointer;
-        return described;
-    }();
+    static constexpr FieldEntry entry = Describe<const vector_t<T>*>::entry;
 };
 template <class T, std::size_t N>
 struct ByRef<std::array<T, N>> : ThroughValue {
@@ -179,9 +176,16 @@ struct RecordTransfer : ValueTransfer<T> {
         return static_cast<T*>(static_cast<const any_ref_t*>(slot.value)->record);
     }
 };
+// A record that is described elsewhere is known by its id alone, and only the host can make one.
+struct KeptForeignRecord {
+    any_ref_t reference;
+    any_struct_t record;
+};
 template <Record T>
 struct Transfer<T> : RecordTransfer<T> {
-    static constexpr const ArgumentForm* form = &forms::record;
+    static constexpr bool isForeign = !std::is_default_constructible_v<T>;
+    using Kept = std::conditional_t<isForeign, KeptForeignRecord, KeptRecord<T>>;
+    static constexpr const ArgumentForm* form = isForeign ? &forms::foreignRecord : &forms::record;
     static void Bind(ArgumentSlot& slot, const T& record) { Transfer::BindAddress(slot, &record); }
     static T& Take(ArgumentSlot& slot) { return *Transfer::TakeAddress(slot); }
 };

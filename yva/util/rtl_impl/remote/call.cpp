@@ -137,6 +137,10 @@ void CallAbstraction6::Destroy(std::size_t count) {
     }
 }
 
+result_t CallAbstraction6::Prepare() {
+    return ForEach<&ArgumentForm::prepare>(signature_, arguments_, call_);
+}
+
 result_t CallAbstraction6::Demarshal() {
     return ForEach<&ArgumentForm::accept>(signature_, arguments_, call_);
 }

@@ -112,7 +112,9 @@ public:
     CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call);
     ~CallAbstraction6();
 
-    // After the request was read.
+    // Before the request is read.
+    result_t Prepare();
+    // After it was read.
     result_t Demarshal();
     // After the target has returned.
     result_t Marshal();

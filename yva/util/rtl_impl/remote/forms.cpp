@@ -37,17 +37,6 @@ result_t UnmarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, std::u
     return code;
 }
 
-// Whether a record of this type has a record with the id as its base, or is one itself.
-bool DerivesFrom(const TypeDescriptor* type, std::uint32_t serid) {
-    while (type && type->id != serid) {
-        const FieldEntry& base = type->fields[0];
-        if (base.flags != flags::Base) return false;
-        if (base.kind == serid) return true;
-        type = *static_cast<const TypeReference*>(base.reference)->slot;
-    }
-    return type != nullptr;
-}
-
 result_t Refuse(ArgumentMarshalContext& call, result_t code, const char* text) {
     Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) { line << "YVA remoting: " << text; });
     return code;
@@ -73,7 +62,7 @@ result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t request
         return refuse(result::Unexpected,
                       "YVA remoting: metainfo provider failed to return a valid descriptor for serid ");
     }
-    if (serid != 0 && !DerivesFrom(type, serid)) return result::InvalidArgument;
+    if (serid != 0 && !type->Is(serid)) return result::InvalidArgument;
     const result_t code =
         ResultOf([&] { record = any_struct_t::Create(*type, nullptr, call.supplies.allocator.get()); });
     if (Succeeded(code)) return code;
@@ -103,12 +92,23 @@ using Slot = ArgumentSlot;
 constexpr auto releaseOwner = [](Call&, const Argument&, Slot& slot) { ReleaseObject(slot.owner); };
 
 // A target that takes a reference cannot take a missing record.
-constinit const ArgumentForm record = [] {
+constexpr ArgumentForm record = [] {
     ArgumentForm form;
     form.finish = releaseOwner;
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         const bool isThere = !call.IsNull(argument) && static_cast<any_ref_t*>(slot.value)->record;
         return isThere ? result::Ok : result::InvalidArgument;
+    };
+    return form;
+}();
+
+constinit const ArgumentForm foreignRecord = [] {
+    ArgumentForm form = record;
+    form.prepare = [](Call& call, const Argument& argument, Slot& slot) {
+        auto& [reference, record] = *static_cast<KeptForeignRecord*>(slot.value);
+        const result_t code = CreateRecordBySerId(call, argument.id, argument.id, record);
+        reference = {record.object(), argument.id, {}};
+        return code;
     };
     return form;
 }();
@@ -229,7 +229,7 @@ constinit const ArgumentForm ownedRecord = [] {
         const auto& record = *static_cast<any_struct_t*>(slot.value);
         const std::uint32_t wanted = slot.word ? static_cast<std::uint32_t>(slot.word) : argument.id;
         // Without a descriptor it is of exactly the type that the method names.
-        const bool fits = record.descriptor() ? DerivesFrom(record.descriptor(), wanted) : wanted == argument.id;
+        const bool fits = record.descriptor() ? record.descriptor()->Is(wanted) : wanted == argument.id;
         return fits || !record.object() ? result::Ok : result::InvalidResult;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {

@@ -35,13 +35,16 @@ struct ByteRange {
 struct ISerializer : IObject {
     static constexpr std::uint32_t iid = 0x239fc1db;
     static constexpr std::uint32_t ReadArguments = 0x10000;  // what Deserialize is told when it reads arguments
+    static constexpr std::uint32_t MeasureOnly = 0x100;      // what SerializeInto can be told
     struct Target {
         void* object;
         const TypeDescriptor* type;
         IObject* owner;  // may be set by the serializer; the caller releases it
     };
 
-    virtual result_t Unused1() = 0;
+    // Writes into a buffer of the caller's. BufferTooSmall tells the size that it needs; MeasureOnly asks for no more.
+    virtual result_t SerializeInto(const Target* source, std::uint32_t reserved, std::uint8_t** buffer,
+                                   std::uint32_t* size, std::uint32_t flags) = 0;
     virtual result_t Serialize(const void* object, const TypeDescriptor* type, IAllocator* allocator,
                                std::uint8_t** data, std::uint32_t* size) = 0;
     // The size is that of the data on entry, and what was consumed afterwards.
@@ -53,6 +56,17 @@ struct IConnection : IObject {
     virtual result_t Unused2() = 0;
     virtual result_t SendReceive(std::uint64_t handle, std::uint16_t methodId, std::uint64_t size,
                                  const std::uint8_t* data, vector_t<std::uint8_t>* reply) = 0;
+    // Gives up a handle that was received so many times, and not used.
+    virtual result_t ReleaseHandle(std::uint64_t handle, std::uint32_t count) = 0;
+};
+
+// What the marshaller does, for calls whose form is their own. Offered by connections and by the context of a call.
+struct IObjectHandles : IObject {
+    static constexpr std::uint32_t iid = 0x0a02577c;
+    virtual result_t CreateHandle(std::uint32_t iid, IObject* object, std::uint64_t* handle) = 0;
+    virtual result_t Unused1() = 0;
+    virtual result_t Unused2() = 0;
+    virtual result_t CreateProxy(std::uint64_t handle, IConnection* connection, std::uint32_t iid, void** proxy) = 0;
 };
 
 // Offered by connections that can carry a rope as it is.

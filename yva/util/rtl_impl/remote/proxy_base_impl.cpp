@@ -8,16 +8,8 @@
 #include "yva/util/rtl_impl/remote/trace.h"
 
 namespace yva::remoting {
-namespace {
 
 using rope_v1::Node;
-
-// Failures of the connection itself reach the caller as they are.
-result_t SendFailure(result_t code) {
-    return FacilityOf(code) == result::RemotingFacility ? code : result::CallFailed;
-}
-
-}  // namespace
 
 void ProxyBase6::Init(const CreationRecord& record, std::uint64_t handle) {
     ArgumentsAbstractionSupplies::Init(record);
@@ -117,6 +109,12 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
     return result::Ok;
 }
 
+result_t ProxyBase6::SendReceive(std::uint16_t methodId, std::span<const std::uint8_t> request,
+                                 vector_t<std::uint8_t>& reply) const {
+    if (!connection_) return result::CallFailed;
+    return connection_->SendReceive(handle_, methodId, request.size(), request.data(), &reply);
+}
+
 result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& request, rope_v1::Writer& reply) const {
     intrusive_ptr<IRopeChannel> channel;
     if (Succeeded(connection_->QueryInterface(IRopeChannel::iid, channel.Receive())) && channel) {
@@ -129,10 +127,7 @@ result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& 
         return code;
     }
     vector_t<std::uint8_t> received;
-    if (const result_t code = connection_->SendReceive(handle_, methodId, sent.size(), sent.data(), &received);
-        Failed(code)) {
-        return code;
-    }
+    if (const result_t code = SendReceive(methodId, {sent.data(), sent.size()}, received); Failed(code)) return code;
     const result_t code = reply.AppendMove(std::move(received));
     if (Failed(code)) {
         TraceFailedCheck(tracer.get(), "in.AddNodeWithData(std::move(inData), remoting::stream_ids::RequestData)", code,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <span>
 
 #include "yva/rtl/module.h"
 #include "yva/util/rtl_impl/remote/call.h"
@@ -19,6 +20,15 @@ protected:
                               ArgumentSlot* arguments) const noexcept;
 
     result_t InternalQueryInterface(std::uint32_t iid, void** out) const noexcept;
+
+    // Sends a request as it is: a method whose form is the interface's own goes only through this.
+    result_t SendReceive(std::uint16_t methodId, std::span<const std::uint8_t> request,
+                         vector_t<std::uint8_t>& reply) const;
+    // What the caller learns when that fails. Failures of the connection itself reach it as they are.
+    static result_t SendFailure(result_t code) {
+        return FacilityOf(code) == result::RemotingFacility ? code : result::CallFailed;
+    }
+    IConnection* connection() const { return connection_.get(); }
 
     std::uint32_t AddReference() { return ++references_; }
     std::uint32_t ReleaseReference(IObject* proxy, IObjectMarshaller::DestroyProxy destroy);

@@ -11,8 +11,9 @@
 // The factories that make proxies and stubs for a host, from the table of a component's interfaces.
 namespace yva::remoting {
 
-// The row of an interface, made of its proxy class and its methods.
-template <class Interface, class Proxy>
+// The row of an interface, made of its proxy class and its methods. An interface with calls of its own form has a stub
+// of its own, too.
+template <class Interface, class Proxy, class Stub = StubObject3>
 constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods) {
     const auto createProxy = [](void* memory, const CreationRecord& record, std::uint64_t handle) -> void* {
         auto* proxy = new (memory) Proxy;
@@ -22,10 +23,9 @@ constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods)
     const bool subscription = std::ranges::count(methods, Controller::Subscribe, &MethodRow::controller) != 0;
     return {.iid = Interface::iid,
             .proxySize = sizeof(Proxy),
-            .stubSize =
-                static_cast<std::uint16_t>(subscription ? sizeof(EventSubscriberStubController) : sizeof(StubObject3)),
+            .stubSize = static_cast<std::uint16_t>(subscription ? sizeof(EventSubscriberStubController) : sizeof(Stub)),
             .createProxy = createProxy,
-            .createStub = subscription ? CreateStub<EventSubscriberStubController> : CreateStub<StubObject3>,
+            .createStub = subscription ? CreateStub<EventSubscriberStubController> : CreateStub<Stub>,
             .methods = methods};
 }
 

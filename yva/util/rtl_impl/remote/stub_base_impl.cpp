@@ -55,7 +55,7 @@ result_t StubObject3::Dispatch(std::uint16_t methodId, const Node* request, rope
         if (header.index() == RemoteCallHeader::QueryInterface) {
             return InvokeSpecialMethod4(header, *request, *reply, context);
         }
-        if (header.index() >= interface_.methods.size()) return result::MethodNotFound;
+        if (header.index() >= interface_.methods.size()) return InvokeHandmade(header, *request, *reply, context);
         const MethodRow& method = interface_.methods[header.index()];
         if (!method.signature) return result::MethodNotFound;
         header.staticAttributes = method.staticAttributes;
@@ -109,8 +109,10 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return result::CallFailed;
     }
 
-    if (const result_t code = ReadArguments(*this, slots, signature.servedRequest, reader); Failed(code)) {
-        trace(800, indexed, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
+    result_t read = arguments.Prepare();
+    if (Succeeded(read)) read = ReadArguments(*this, slots, signature.servedRequest, reader);
+    if (Failed(read)) {
+        trace(800, indexed, "Failed to deserialize input arguments, errCode = ", ResultNotation{read});
         return result::CallFailed;
     }
     if (reader.remaining() != 0) {
@@ -152,6 +154,10 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     } catch (...) {
         return result::ReplyFailed;
     }
+}
+
+result_t StubObject3::InvokeHandmade(const RemoteCallHeader&, const Node&, rope_v1::Writer&, IObject*) {
+    return result::MethodNotFound;
 }
 
 result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {

@@ -42,9 +42,13 @@ public:
 protected:
     virtual ~StubObject3() = default;
 
+    // Serves the calls whose form is the interface's own; they have method ids behind those of all others.
+    virtual result_t InvokeHandmade(const RemoteCallHeader& header, const rope_v1::Node& request,
+                                    rope_v1::Writer& reply, IObject* context);
     // Calls the method on the target, the way its controller wants it.
     virtual result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context);
 
+    IServiceLocator* locator() const { return locator_.get(); }
     IObject* target() const { return target_.get(); }
     void ReleaseTarget() { target_ = nullptr; }
     const ProxyStubTableRow& interface() const { return interface_; }
