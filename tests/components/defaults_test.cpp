@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "components/amsi/amsi.h"
-#include "components/app_core/app_core.h"
+#include "components/app_core/task_profiles.h"
 #include "components/authentication/authentication.h"
 #include "components/browser_protection/browsers.h"
 #include "components/report_service/queries.h"

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "components/feature_services/vpn.h"
 #include "host/connection.h"
 #include "tests/support/module.h"
 
@@ -169,6 +170,31 @@ TEST_F(ArgumentsTest, ReferToTheCallersRecordOrToNone) {
     target_.change = [&](any_struct_t&, any_ref_t& received) { received = {&other, Point::serid, {}}; };
     EXPECT_EQ(proxy_->ChangeRecords(record, reference), ReplyFailed);
     EXPECT_EQ(reference.record, nullptr);
+}
+
+TEST_F(ArgumentsTest, CanBeRecordsThatOnlyTheHostDescribes) {
+    using Interface = feature_services::IFeature_e9f712df;
+    using Record = feature_services::Record_ad772f25;
+    struct Target final : host::Service<Interface> {
+        result_t Method0(Record& record, bool& flag) override {
+            reinterpret_cast<Connection_ad772f25&>(record).text = yva::string16_t(u"a text that needs memory");
+            return flag = true, Ok;
+        }
+    } target;
+    Connection_ad772f25 record;
+    auto& unknown = *static_cast<Record*>(static_cast<void*>(&record));
+    bool flag = false;
+    EXPECT_EQ(connection_.Connect<Interface>(&target)->Method0(unknown, flag), Ok);
+    EXPECT_EQ(record.text, u"a text that needs memory");
+
+    host::Host other({yvaGetObjectFactory, yvaCanUnloadModule});
+    host::Connection connection(other);
+    const auto proxy = connection.Connect<Interface>(&target);
+    flag = false;
+    std::ignore = other.tracer.TakeLines();
+    EXPECT_EQ(proxy->Method0(unknown, flag), CallFailed);
+    EXPECT_FALSE(flag);
+    EXPECT_EQ(other.tracer.TakeLines().at(0), "YVA remoting: no metainfo for serid ad772f25");
 }
 
 TEST_F(ArgumentsTest, OfAMethodWithoutACallGoNowhere) {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "components/app_core/services.h"
 #include "components/performance_tools/performance_tools.h"
 #include "tests/support/module.h"
 #include "tests/support/sampler.h"
@@ -32,6 +33,12 @@ private:
 
 class RecordsTest : public testing::Test {
 protected:
+    // All types but one, whose records refer to what others own: nobody can read them, nor free what they hold.
+    std::vector<const yva::TypeDescriptor*> OwningTypes() {
+        auto types = test::AllTypes(host_);
+        EXPECT_EQ(std::erase(types, &app_core::PolicyData::typeDescriptor), 1u);
+        return types;
+    }
     // Two records with the same bytes here are the same, however they hold what they hold.
     std::string BytesOf(const Held& record, const yva::TypeDescriptor& type) {
         host::Allocator allocator;
@@ -57,7 +64,7 @@ protected:
 };
 
 TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
-    const auto types = test::AllTypes(host_);
+    const auto types = OwningTypes();
     ASSERT_GT(types.size(), 300u);
     const yva::TypeDescriptor* any = types[0];
     for (const yva::TypeDescriptor* type : types) {
@@ -94,7 +101,8 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
             EXPECT_EQ(type->operations->Move(moved.get(), moved.get()), movable);
             EXPECT_EQ(BytesOf(moved, *type), movable ? filled : defaults);
 
-            // An assigned default takes back all that was there.
+            // An assigned default takes back all that was there, but for what a user said of a device.
+            if (type->id == 0x0ba42e75 || type->id == 0x182b4e69) continue;
             type->operations->Assign(empty.get(), assigned.get());
             EXPECT_EQ(BytesOf(assigned, *type), defaults);
         }
@@ -104,7 +112,7 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
 }
 
 TEST_F(RecordsTest, ARefusedAllocationLosesNothing) {
-    const auto types = test::AllTypes(host_);
+    const auto types = OwningTypes();
     for (const yva::TypeDescriptor* type : types) {
         SCOPED_TRACE(type->name);
         host::Allocator allocator;

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
+
+// Two methods of this component have a form of their own on the way: the request is one block of bytes, and the reply
+// is a result with the handle of an object.
+namespace app_core {
+
+inline constexpr std::uint16_t handmadeMethodId = 1001;
+
+struct ObjectReply {
+    yva::result_t code;
+    std::uint32_t unused;
+    std::uint64_t handle;  // 0: no object
+};
+static_assert(sizeof(ObjectReply) == 16);
+
+// The object that a reply stands for, as a proxy. The caller may have no place for it.
+yva::result_t ReceiveObject(yva::remoting::IConnection& connection, std::uint64_t handle, std::uint32_t iid,
+                            void** place);
+
+// The stub of an interface with such a method.
+class HandmadeStub : public yva::remoting::StubObject3 {
+protected:
+    using StubObject3::StubObject3;
+
+    // Calls the target and answers.
+    virtual yva::result_t Serve(std::span<const std::uint8_t> request, yva::rope_v1::Writer& reply,
+                                yva::IObject& context) = 0;
+
+    // Writes what the target has answered, with a handle for the object that it gave.
+    static yva::result_t Answer(yva::rope_v1::Writer& reply, yva::result_t code, yva::remoting::IObjectHandles& handles,
+                                std::uint32_t iid, yva::IObject* object);
+
+private:
+    yva::result_t InvokeHandmade(const yva::remoting::RemoteCallHeader& header, const yva::rope_v1::Node& request,
+                                 yva::rope_v1::Writer& reply, yva::IObject* context) final;
+};
+
+}  // namespace app_core

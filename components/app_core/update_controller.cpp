@@ -1,0 +1,109 @@
+#include <cstring>
+
+#include "components/app_core/handmade_calls.h"
+#include "components/app_core/settings.h"
+#include "components/app_core/update_storage.h"
+
+// The call of an update controller: its request is a record, and whatever goes wrong is told in the trace.
+namespace app_core {
+namespace {
+
+using namespace yva;
+using namespace yva::remoting;
+
+// Where a fault shows in the trace: people know it by this file and its lines, which are no places in these sources.
+constexpr char file[] = "component/app_core/source/update_controller/private_include/update_controller/proxy_stub";
+
+void Check(std::uint32_t line, result_t code) {
+    if (Failed(code)) throw CheckResultFailedException(file, line, code);
+}
+
+class Proxy final : public ProxyObject3<IUpdateController> {
+    result_t Method0(const string8_t& category, range_t<const FileDescriptor> journal, IObject* storage,
+                     IAppCore_ea688d48** update) override try {
+        Request request;
+        request.categoryName = category;
+        request.journal.assign(journal.begin, journal.end);
+        if (storage) Check(85, RequireInterface<IStorageState>(*storage)->Save(&request.storageState));
+
+        vector_t<std::uint8_t> reply;
+        const vector_t<std::uint8_t> bytes = Serialize(request);
+        Check(98, SendReceive(handmadeMethodId, {bytes.data(), bytes.size()}, reply));
+        ObjectReply answer;
+        if (reply.size() != sizeof(answer)) throw CheckFailedException(file, 100);
+        std::memcpy(&answer, reply.data(), sizeof(answer));
+        if (Failed(answer.code)) return answer.code;
+        Check(113,
+              ReceiveObject(*connection(), answer.handle, IAppCore_ea688d48::iid, reinterpret_cast<void**>(update)));
+        return result::Ok;
+    } catch (...) {
+        TraceCurrentException({tracer.get(), "IUpdateController proxy: ", 300});
+        return result::CallFailed;
+    }
+
+    vector_t<std::uint8_t> Serialize(Request& request) const {
+        const ISerializer::Target source{&request, &Request::typeDescriptor, nullptr};
+        std::uint8_t* buffer = nullptr;
+        std::uint32_t size = 0;
+        const auto write = [&](std::uint32_t flags) {
+            return serializer ? serializer->SerializeInto(&source, 0, &buffer, &size, flags) : result::NotSupported;
+        };
+        if (write(ISerializer::MeasureOnly) != result::BufferTooSmall) throw CheckFailedException(file, 91);
+        vector_t<std::uint8_t> bytes;
+        bytes.resize(size);
+        buffer = bytes.data();
+        Check(95, write(0));
+        return bytes;
+    }
+};
+
+class Stub final : public HandmadeStub {
+public:
+    using HandmadeStub::HandmadeStub;
+
+private:
+    result_t Serve(std::span<const std::uint8_t> bytes, rope_v1::Writer& reply, IObject& context) override try {
+        const auto handles = RequireInterface<IObjectHandles>(context);
+        Request request;
+        Deserialize(bytes, request);
+        const intrusive_ptr<IObject> storage = RestoreStorage(request.storageState);
+        intrusive_ptr<IAppCore_ea688d48> update;
+        const result_t code = static_cast<IUpdateController*>(target())->Method0(
+            request.categoryName, {request.journal.begin(), request.journal.end()}, storage.get(),
+            reinterpret_cast<IAppCore_ea688d48**>(update.Receive()));
+        Check(157, Answer(reply, code, *handles, IAppCore_ea688d48::iid, update.get()));
+        return result::Ok;
+    } catch (...) {
+        TraceCurrentException({tracer.get(), "IUpdateController stub: ", 300});
+        return result::ReplyFailed;
+    }
+
+    void Deserialize(std::span<const std::uint8_t> bytes, Request& request) const {
+        const ByteRange data{bytes.data(), bytes.data() + bytes.size()};
+        ISerializer::Target target{&request, &Request::typeDescriptor, nullptr};
+        auto size = static_cast<std::uint32_t>(bytes.size());
+        const result_t code = RequireService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
+        intrusive_ptr<IObject>::Adopt(target.owner);
+        Check(144, code);
+    }
+
+    // Without a state there is no storage.
+    intrusive_ptr<IObject> RestoreStorage(const vector_t<std::uint8_t>& state) const {
+        intrusive_ptr<IObject> storage;
+        if (state.empty()) return storage;
+        const auto services = RequireInterface<IUpdateServices>(*target());
+        const auto restorer = RequireService<IStorageRestorer>(services.get());
+        const ByteRange data{state.begin(), state.end()};
+        Check(150, restorer->Restore(&data, storage.Receive()));
+        return storage;
+    }
+};
+
+constexpr MethodRow methods[] = {uncarriedMethod};
+
+}  // namespace
+
+constinit const ProxyStubTableRow IUpdateController::remoting =
+    MakeProxyStubRow<IUpdateController, Proxy, Stub>(methods);
+
+}  // namespace app_core

@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+
+#include "components/app_core/services.h"
+#include "components/app_core/task_profiles.h"
+#include "host/host.h"
+#include "tests/support/module.h"
+
+// The records of the application core that are not like all others.
+namespace {
+
+using namespace app_core;
+using yva::result_t;
+using yva::result::InvalidArgument;
+using yva::result::Ok;
+
+class AppCoreTest : public testing::Test {
+protected:
+    template <class Record>
+    std::string Write(const Record& record) {
+        std::uint8_t* data = nullptr;
+        std::uint32_t size = 0;
+        EXPECT_EQ(serializer_.Serialize(&record, &Record::typeDescriptor, &host_.allocator, &data, &size), Ok);
+        const std::string bytes(reinterpret_cast<char*>(data), size);
+        host_.allocator.Free(data);
+        return bytes;
+    }
+    template <class Record>
+    result_t Read(const std::string& bytes, Record& record) {
+        const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
+        const yva::remoting::ByteRange range{data, data + bytes.size()};
+        yva::remoting::ISerializer::Target target{&record, &Record::typeDescriptor, nullptr};
+        auto size = static_cast<std::uint32_t>(bytes.size());
+        return serializer_.Deserialize(&range, &target, &size, 0);
+    }
+
+    host::Host host_{test::module};
+    host::Allocator allocator_;  // for what a test counts
+    yva::remoting::ISerializer& serializer_ = *host_.services(true).serializer;
+};
+
+TEST_F(AppCoreTest, PolicyDataRefersToWhatOthersOwn) {
+    yva::vector_t<yva::string16_t> texts{u"level"};
+    {
+        auto owned = yva::any_struct_t::Create(Credentials_55087a9e::typeDescriptor, nullptr, &allocator_);
+        PolicyData data;
+        data.mandatoryFields.texts = &texts;
+        data.config.object = owned.object();
+        data.config.descriptor = owned.descriptor();
+        data.config.allocator = yva::intrusive_ptr<yva::IAllocator>(&allocator_);
+        const std::string written = Write(data);
+        EXPECT_NE(written.find(std::string("l\0e\0v\0e\0l\0", 10)), std::string::npos);
+
+        PolicyData copy(data), assigned;
+        assigned = copy;
+        EXPECT_EQ(Write(assigned), written);
+        const PolicyData moved(std::move(copy));
+        EXPECT_EQ(Write(moved), written);
+        EXPECT_EQ(copy.config.object, nullptr);
+        EXPECT_EQ(copy.config.allocator, nullptr);
+
+        // Nobody would free what is read.
+        PolicyData empty;
+        EXPECT_EQ(Read(written, empty), InvalidArgument);
+    }
+    EXPECT_EQ(texts[0], u"level");
+    EXPECT_EQ(allocator_.references(), 0u);
+    EXPECT_EQ(allocator_.blocks(), 0);
+}
+
+TEST_F(AppCoreTest, TheTypeOfAMemberIsNotThatOfItsId) {
+    EXPECT_EQ(TaskManagerConfiguration::serid, ProfileDatabaseConfiguration::serid);
+    EXPECT_EQ(host_.FindType(ProfileDatabaseConfiguration::serid), &TaskManagerConfiguration::typeDescriptor);
+    TaskManagerConfiguration configuration, read;
+    configuration.profileDatabaseConfiguration.location = u"profiles";
+    EXPECT_EQ(Read(Write(configuration), read), Ok);
+    EXPECT_EQ(read.profileDatabaseConfiguration.location, u"profiles");
+}
+
+}  // namespace

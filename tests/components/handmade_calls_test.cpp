@@ -1,0 +1,356 @@
+#include <gtest/gtest.h>
+
+#include "components/app_core/settings.h"
+#include "components/app_core/update_storage.h"
+#include "host/connection.h"
+#include "tests/support/memory.h"
+#include "tests/support/module.h"
+
+// The calls whose form on the way is their own: an update controller, and what makes objects of any interface.
+namespace {
+
+using namespace app_core;
+using namespace yva::remoting;
+using yva::result_t;
+using yva::result::CallFailed;
+using yva::result::Code;
+using yva::result::Ok;
+using yva::result::ReplyFailed;
+
+constexpr std::uint16_t methodId = 1001;
+
+// What an update controller writes into the trace.
+const std::string proxySays = "IUpdateController proxy: ", stubSays = "IUpdateController stub: ";
+const std::string checkFailed = "CheckResultFailedException - ";
+const std::string atLine =
+    ". At component/app_core/source/update_controller/private_include/update_controller/proxy_stub(";
+std::string Refused(const std::string& iid) {
+    return "BadQueryInterfaceException - iid:" + iid + ". At yva/rtl/objclient(149) ";
+}
+
+template <class Interface>
+struct Object : host::Service<Interface> {
+    // Hands itself out, as an operation with a place for it does.
+    template <class T>
+    void GiveTo(T** place) {
+        *place = this;
+        this->AddRef();
+    }
+};
+
+struct Update final : Object<IAppCore_ea688d48> {
+    result_t Method0() override { return ++calls, Ok; }
+    int calls = 0;
+};
+
+struct Storage final : Object<IStorageState> {
+    result_t Save(yva::vector_t<std::uint8_t>* state) override {
+        *state = {1, 2, 3};
+        return saved;
+    }
+    result_t saved = Ok;
+};
+
+struct Restorer final : Object<IStorageRestorer> {
+    result_t Restore(const ByteRange* state, void** out) override {
+        EXPECT_EQ(std::vector(state->begin, state->end), (std::vector<std::uint8_t>{1, 2, 3}));
+        if (yva::Succeeded(restored)) storage.GiveTo(reinterpret_cast<IStorageState**>(out));
+        return restored;
+    }
+    Storage storage;
+    result_t restored = Ok;
+};
+
+struct Services final : Object<IUpdateServices> {
+    result_t GetService(std::uint32_t iid, std::uint32_t, void** out) override {
+        return restorer.QueryInterface(iid, out);
+    }
+    Restorer restorer;
+};
+
+// Answers as it is told to, and gives out its update even when it fails.
+struct Controller final : Object<IUpdateController> {
+    result_t QueryInterface(std::uint32_t iid, void** out) override {
+        return iid == IUpdateServices::iid ? services.QueryInterface(iid, out) : Service::QueryInterface(iid, out);
+    }
+    result_t Method0(const yva::string8_t& name, yva::range_t<const FileDescriptor> files, IObject* object,
+                     IAppCore_ea688d48** out) override {
+        ++calls;
+        category = name;
+        journal = files.end - files.begin;
+        lastFile = journal == 0 ? 0 : files.end[-1].updateStatus;
+        storage = object;
+        if (hasUpdate) update.GiveTo(out);
+        return answer;
+    }
+    Services services;
+    Update update;
+    result_t answer = Ok;
+    bool hasUpdate = true;
+
+    int calls = 0;
+    yva::string8_t category;
+    std::size_t journal = 0;
+    std::uint32_t lastFile = 0;
+    IObject* storage = nullptr;
+};
+
+// Makes an object, or fails.
+struct Factory final : Object<IAppCore_6e7dd29e> {
+    result_t Method0(std::uint32_t a0, std::uint32_t a1, std::uint32_t iid, std::uint32_t a3,
+                     IObject** object) override {
+        numbers = {a0, a1, iid, a3};
+        if (yva::Succeeded(answer)) update.GiveTo(object);
+        return answer;
+    }
+    result_t Method1() override { return yva::result::False; }
+    Update update;
+    result_t answer = Ok;
+    std::vector<std::uint32_t> numbers;
+};
+
+// Stands between a proxy and the connection.
+struct Wire final : host::Service<IConnection> {
+    explicit Wire(IConnection& to) : connection(to) {}
+    result_t QueryInterface(std::uint32_t iid, void** out) override {
+        return iid == hidden ? (*out = nullptr, yva::result::InterfaceNotSupported)
+                             : connection.QueryInterface(iid, out);
+    }
+    result_t SendReceive(std::uint64_t handle, std::uint16_t method, std::uint64_t size, const std::uint8_t* data,
+                         yva::vector_t<std::uint8_t>* reply) override {
+        const result_t code = connection.SendReceive(handle, method, size, data, reply);
+        if (yva::Succeeded(code)) reply->resize(replySize);
+        return code;
+    }
+    result_t ReleaseHandle(std::uint64_t handle, std::uint32_t count) override {
+        return connection.ReleaseHandle(handle, count);
+    }
+    result_t Unused1() override { return Ok; }
+    result_t Unused2() override { return Ok; }
+
+    IConnection& connection;
+    std::uint32_t hidden = 1;  // an interface that it does not offer
+    std::size_t replySize = 16;
+};
+
+class HandmadeCallsTest : public testing::Test {
+protected:
+    HandmadeCallsTest() { std::ignore = host_.tracer.TakeLines(); }
+
+    template <class Interface>
+    yva::intrusive_ptr<Interface> Proxy(Interface& target) {
+        std::uint64_t handle = 0;
+        connection_.server.MarshalObject(Interface::iid, &target, &handle);
+        CreationRecord record = host_.services(true);
+        record.connection = &wire_;
+        record.marshaller = &connection_.client;
+        const CreationContext context{&record, CreationContext::Kind};
+        yva::intrusive_ptr<Interface> proxy;
+        host_.FindFactory(Interface::iid)->CreateProxy(Interface::iid, &context, handle, proxy.Receive());
+        return proxy;
+    }
+
+    host::Host host_{test::module};
+    Controller controller_;
+    Factory factory_;
+    Storage storage_;
+    host::Connection connection_{host_};
+    Wire wire_{connection_.client};
+};
+
+TEST_F(HandmadeCallsTest, AnUpdateControllerGetsJournalAndStorage) {
+    const auto proxy = Proxy<IUpdateController>(controller_);
+    const long blocks = host_.allocator.blocks();
+    const FileDescriptor files[] = {{u"a file with a path that needs memory", 1}, {u"b", 2}};
+    for (const std::size_t count : {0, 2}) {
+        for (Storage* given : {static_cast<Storage*>(nullptr), &storage_}) {
+            yva::intrusive_ptr<IAppCore_ea688d48> update;
+            EXPECT_EQ(proxy->Method0("category", {files, files + count}, given,
+                                     reinterpret_cast<IAppCore_ea688d48**>(update.Receive())),
+                      Ok);
+            EXPECT_EQ(controller_.category, "category");
+            EXPECT_EQ(controller_.journal, count);
+            EXPECT_EQ(controller_.lastFile, count);
+            EXPECT_EQ(controller_.storage, given ? &controller_.services.restorer.storage : nullptr);
+            EXPECT_EQ(update->Method0(), Ok);
+        }
+    }
+    EXPECT_EQ(controller_.update.calls, 4);
+
+    controller_.hasUpdate = false;
+    IAppCore_ea688d48* none = &controller_.update;
+    EXPECT_EQ(proxy->Method0("category", {}, nullptr, &none), Ok);
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(controller_.update.references(), 0u);
+    EXPECT_EQ(controller_.services.restorer.storage.references(), 0u);
+    EXPECT_EQ(host_.allocator.blocks(), blocks);
+    EXPECT_EQ(host_.tracer.TakeLines(), std::vector<std::string>());
+}
+
+TEST_F(HandmadeCallsTest, AnUpdateControllerTellsWhatWentWrong) {
+    const std::string denied = checkFailed + "0x80000045 (Access denied)" + atLine;
+    struct Case {
+        std::function<void()> arrange;
+        yva::IObject* storage;
+        result_t code;
+        int calls;  // that reach the controller
+        std::vector<std::string> lines;
+    };
+    const Case cases[] = {
+        {[&] { controller_.answer = Code(0x80000045); }, &storage_, Code(0x80000045), 1, {}},
+        {[&] { controller_.answer = yva::result::False; }, &storage_, Ok, 1, {}},
+        {[&] {}, &controller_.update, CallFailed, 0, {proxySays + Refused("122d3d95")}},
+        {[&] { storage_.saved = Code(0x80000045); }, &storage_, CallFailed, 0, {proxySays + denied + "85) "}},
+        {[&] { controller_.services.restorer.restored = Code(0x80000045); },
+         &storage_,
+         CallFailed,
+         0,
+         {stubSays + denied + "150) ", proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
+        {[&] {
+             controller_.hasUpdate = false;  // a handle that does not arrive cannot be given up
+             wire_.replySize = 12;
+         },
+         nullptr,
+         CallFailed,
+         1,
+         {proxySays + "CheckFailedException - " + atLine + "100) "}},
+        {[&] { wire_.hidden = IObjectHandles::iid; },
+         nullptr,
+         CallFailed,
+         1,
+         {proxySays + checkFailed + "0x80000001 (Interface not supported)" + atLine + "113) "}},
+    };
+    const auto proxy = Proxy<IUpdateController>(controller_);
+    const long blocks = host_.allocator.blocks();
+    for (const Case& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        controller_.answer = storage_.saved = controller_.services.restorer.restored = Ok;
+        controller_.calls = 0;
+        controller_.hasUpdate = true;
+        wire_.hidden = 1;
+        wire_.replySize = 16;
+        each.arrange();
+        IAppCore_ea688d48* update = nullptr;
+        EXPECT_EQ(proxy->Method0("category", {}, each.storage, &update), each.code);
+        EXPECT_EQ(controller_.calls, each.calls);
+        EXPECT_EQ(host_.tracer.TakeLines(), each.lines);
+        EXPECT_EQ(update != nullptr, each.code == Ok);
+        if (update) update->Release();
+        EXPECT_EQ(controller_.update.references(), 0u);
+        EXPECT_EQ(host_.allocator.blocks(), blocks);
+    }
+}
+
+TEST_F(HandmadeCallsTest, AnObjectFactoryAnswersWithoutATrace) {
+    const auto proxy = Proxy<IAppCore_6e7dd29e>(factory_);
+    const long blocks = host_.allocator.blocks();
+    const auto make = [&](yva::IObject** object) { return proxy->Method0(1, 2, IAppCore_ea688d48::iid, 4, object); };
+
+    yva::intrusive_ptr<IAppCore_ea688d48> made;
+    factory_.answer = yva::result::False;
+    EXPECT_EQ(make(reinterpret_cast<yva::IObject**>(made.Receive())), Ok);
+    EXPECT_EQ(factory_.numbers, (std::vector<std::uint32_t>{1, 2, IAppCore_ea688d48::iid, 4}));
+    EXPECT_EQ(made->Method0(), Ok);
+    EXPECT_EQ(factory_.update.calls, 1);
+    made = nullptr;
+    EXPECT_EQ(make(nullptr), Ok);
+
+    auto* untouched = reinterpret_cast<yva::IObject*>(&factory_);
+    wire_.hidden = IObjectHandles::iid;
+    EXPECT_EQ(make(&untouched), ReplyFailed);
+    factory_.answer = Code(0x80000045);
+    EXPECT_EQ(make(&untouched), Code(0x80000045));
+    wire_.replySize = 15;
+    EXPECT_EQ(make(&untouched), ReplyFailed);
+    EXPECT_EQ(untouched, reinterpret_cast<yva::IObject*>(&factory_));
+
+    EXPECT_EQ(proxy->Method1(), yva::result::False);
+    EXPECT_EQ(factory_.update.references(), 0u);
+    EXPECT_EQ(host_.allocator.blocks(), blocks);
+    EXPECT_EQ(host_.tracer.TakeLines(), std::vector<std::string>());
+}
+
+TEST_F(HandmadeCallsTest, AStubCallsItsTargetOnlyWhenItCanAnswer) {
+    const auto stubOf = [&](std::uint32_t iid, yva::IObject* target) {
+        const CreationRecord record = host_.services(true);
+        const CreationContext context{&record, CreationContext::Kind};
+        yva::intrusive_ptr<IObjectStub2> stub;
+        host_.FindFactory(iid)->CreateStub(iid, &context, target, stub.Receive());
+        return stub;
+    };
+    const auto factoryStub = stubOf(IAppCore_6e7dd29e::iid, &factory_);
+    const auto controllerStub = stubOf(IUpdateController::iid, &controller_);
+    IConnection* good = &connection_.server;
+    Update offersNothing;
+    struct Case {
+        IObjectStub2* stub;
+        std::uint32_t methodId;
+        std::size_t size;  // of a request that is all zeros
+        yva::IObject* context;
+        std::uint32_t code;
+        int calls;
+        std::vector<std::string> lines = {};
+    };
+    const Case cases[] = {
+        {factoryStub.get(), 1001, 16, good, 0, 1},
+        {factoryStub.get(), 0x8000 | 1001, 16, good, 0, 1},
+        {factoryStub.get(), 0, 16, good, 0x80000057, 0},
+        {factoryStub.get(), 1002, 16, good, 0x80000057, 0},
+        {factoryStub.get(), 1001, 15, good, 0x80020226, 0},
+        {factoryStub.get(), 1001, 17, good, 0x80020226, 0},
+        {factoryStub.get(), 1001, 16, nullptr, 0x80000046, 0},
+        {factoryStub.get(), 1001, 16, &offersNothing, 0x80000001, 0},
+        {controllerStub.get(), 1001, 12, good, 0, 1},
+        {controllerStub.get(), 0x8000 | 1001, 16, good, 0, 1},
+        {controllerStub.get(), 0, 12, good, 0x80000057, 0},
+        {controllerStub.get(), 1001, 12, nullptr, 0x80000046, 0},
+        {controllerStub.get(),
+         1001,
+         11,
+         good,
+         0x80020226,
+         0,
+         {stubSays + checkFailed + "0x80000046 (Invalid argument)" + atLine + "144) "}},
+        {controllerStub.get(), 1001, 12, &offersNothing, 0x80020226, 0, {stubSays + Refused("0a02577c")}},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        factory_.numbers.clear();
+        controller_.calls = 0;
+        const std::vector<std::uint8_t> request(each.size);
+        yva::vector_t<std::uint8_t> reply;
+        EXPECT_EQ(each.stub->Invoke(static_cast<std::uint16_t>(each.methodId), request.data(),
+                                    static_cast<std::uint32_t>(request.size()), &reply, each.context),
+                  Code(each.code));
+        EXPECT_EQ(reply.size(), each.code == 0 ? 16u : 0u);
+        EXPECT_EQ(controller_.calls + static_cast<int>(!factory_.numbers.empty()), each.calls);
+        EXPECT_EQ(host_.tracer.TakeLines(), each.lines);
+    }
+    connection_.server.Disconnect();
+    EXPECT_EQ(factory_.update.references() + controller_.update.references(), 0u);
+}
+
+// A handle that no reply carries keeps its object until the connection ends.
+TEST_F(HandmadeCallsTest, NoHandleIsMadeWithoutMemoryForTheReply) {
+    host_.tracer.SetLevel(0);
+    std::uint64_t handles[2];
+    connection_.server.MarshalObject(IAppCore_6e7dd29e::iid, &factory_, &handles[0]);
+    connection_.server.MarshalObject(IUpdateController::iid, &controller_, &handles[1]);
+    const std::uint32_t zeros[4] = {};
+    const auto request = yva::rope_v1::Node::Leaf(zeros, sizeof(zeros));
+    for (const std::uint64_t handle : handles) {
+        const std::size_t exports = connection_.server.exports();
+        result_t code = CallFailed;
+        long allowed = 0;
+        for (; yva::Failed(code) && allowed < 100; ++allowed) {
+            EXPECT_EQ(connection_.server.exports(), exports) << allowed;
+            const test::MemoryLimit limit(allowed);
+            yva::rope_v1::Writer reply;
+            code = static_cast<IRopeChannel&>(connection_.client).SendReceive(handle, methodId, &request, &reply);
+        }
+        EXPECT_EQ(connection_.server.exports(), exports + 1);
+        EXPECT_GT(allowed, 3);
+    }
+}
+
+}  // namespace
