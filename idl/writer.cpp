@@ -359,7 +359,9 @@ private:
             out_ << "constinit const " << row << "* const " << name << "Rows[] = {\n";
             for (const Table::Row& each : table.rows) out_ << "    &" << CppName(each.type) << "::" << member << ",\n";
             // Without its size, GCC 12 would take it for data that changes.
-            out_ << "};\nconstinit const yva::IdIndex<" << table.rows.size() << "> " << name << "Ids(std::array{\n";
+            const std::string size = std::to_string(table.rows.size());
+            out_ << "};\nconstinit const yva::IdIndex<" << size << "> " << name << "Ids(std::array<std::uint32_t, "
+                 << size << ">{\n";
             for (const Table::Row& each : table.rows) {
                 out_ << "    " << CppName(each.type) << "::" << id << (&each == &table.rows.back() ? "" : ",") << "\n";
             }
