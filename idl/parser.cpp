@@ -163,6 +163,12 @@ private:
         }
     }
 
+    // The table that takes up what follows it, if there is one, takes up this.
+    static void AddRow(Table* table, const Definition& definition) {
+        if (!table || definition.unlisted) return;
+        table->rows.push_back({definition.space, {.at = definition.at, .name = definition.name}});
+    }
+
     void ParseRecord(const Record& words) {
         Record& record = StartDefinition(file_.records, "the name of a record");
         record.unlisted = words.unlisted;
@@ -175,9 +181,7 @@ private:
             ParseId(record, "the type id");
             record.idOnly = Accept(";");
             if (record.idOnly) return;
-            if (!record.unlisted && !record.undescribed && registry_) {
-                registry_->rows.push_back({space_, {.at = record.at, .name = record.name}});
-            }
+            if (!record.undescribed) AddRow(registry_, record);
             if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
             if (token_.kind == Token::Text) record.shownName = Advance().text;
             ParsePolicies({.at = record.at, .name = record.name});
@@ -251,15 +255,22 @@ private:
         interface.handmade = words.handmade;
         ParseParts(interface, [&] {
             ParseId(interface, "the interface id");
+            if (AcceptWord("subscribes")) {
+                const Type events = ParseType();
+                for (const char* name : {"Subscribe", "Unsubscribe"}) {
+                    interface.methods.push_back(
+                        {.at = events.at, .name = name, .arguments = {{"In", false, events}}, .controller = name});
+                }
+                AddRow(factory_, interface);
+                return Expect(";");
+            }
             // What holds for every method stands before the methods.
             const bool subscription = AcceptWord("subscription");
             const bool impersonated = !subscription && AcceptWord("impersonated");
             if (Accept(":")) interface.base = ParseType();
             interface.idOnly = Accept(";");
             if (interface.idOnly) return;
-            if (!interface.unlisted && factory_) {
-                factory_->rows.push_back({space_, {.at = interface.at, .name = interface.name}});
-            }
+            AddRow(factory_, interface);
             Expect("{");
             interface.faulty |= !ParseBlock([&] {
                 Method method = ParseMethod();
