@@ -93,7 +93,9 @@ TEST(PriorityTest, TravelsWithTheCallsThatWantIt) {
         record.marshaller = &connection.client;
         const ProxyStubTableRow& row = Task::remoting;
         yva::intrusive_ptr<Task> proxy;
-        *proxy.Receive() = row.createProxy(host.allocator.Allocate(row.proxySize), record, 1);
+        void* memory = host.allocator.Allocate(ProxyBase6::proxySize());
+        row.createProxy(memory)->Init(record, 1);
+        *proxy.Receive() = memory;
         struct : host::Service<yva::IObject> {
             std::uint32_t Release() override { return priority = GetPriority(Priority::Io), Service::Release(); }
             std::int32_t priority = -1;

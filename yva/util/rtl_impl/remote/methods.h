@@ -24,16 +24,17 @@ struct MethodRow {
 
 inline constexpr MethodRow uncarriedMethod;
 
-// All that the module knows of an interface. Objects are built in memory of the size that stands here.
+class ProxyBase6;
+
+// All that the module knows of an interface.
 struct ProxyStubTableRow {
-    // Both build in the memory they are given, and cannot fail.
-    using ProxyCreator = void* (*)(void* memory, const CreationRecord& record, std::uint64_t handle);
+    // Both build in the memory they are given, and cannot fail. The proxy has yet to be initialized.
+    using ProxyCreator = ProxyBase6* (*)(void* memory);
     using StubCreator = void* (*)(void* memory, const ProxyStubTableRow& row, const CreationRecord& record,
                                   IObject* target);
 
     std::uint32_t iid;
-    std::uint16_t proxySize;
-    std::uint16_t stubSize;
+    std::uint32_t stubSize;
     ProxyCreator createProxy;
     StubCreator createStub;
     std::span<const MethodRow> methods;

@@ -11,6 +11,8 @@ namespace yva::remoting {
 
 using rope_v1::Node;
 
+ProxyBase6::ProxyBase6() noexcept = default;
+
 void ProxyBase6::Init(const CreationRecord& record, std::uint64_t handle) {
     ArgumentsAbstractionSupplies::Init(record);
     connection_ = intrusive_ptr(record.connection);
@@ -18,12 +20,13 @@ void ProxyBase6::Init(const CreationRecord& record, std::uint64_t handle) {
     handle_ = handle;
 }
 
-std::uint32_t ProxyBase6::ReleaseReference(IObject* proxy, IObjectMarshaller::DestroyProxy destroy) {
+std::uint32_t ProxyBase6::ReleaseReference() {
     const std::uint32_t left = --references_;
     if (left != 0) return left;
-    if (marshaller_ && marshaller_->OfferFinalRelease(handle_, destroy) != 0) return 1;
+    if (marshaller_ && marshaller_->OfferFinalRelease(handle_, Destroy) != 0) return 1;
     const abi_v1_allocator memory(allocator.get());
-    destroy(proxy);
+    IObject* proxy = reinterpret_cast<IObject*>(this) - 1;
+    Destroy(proxy);
     memory.Free(proxy);
     return 0;
 }

@@ -9,9 +9,13 @@
 // The calling side: objects that turn the calls on an interface into requests on a connection.
 namespace yva::remoting {
 
-// Everything that proxies have in common, whatever their interface.
+// Everything that proxies have in common, whatever their interface. All proxies are laid out alike: first the
+// interface, which holds nothing but the address of its virtual table, and then this.
 class ProxyBase6 : private ObjectModuleAutoLock, protected ArgumentsAbstractionSupplies {
 public:
+    static constexpr std::size_t proxySize() { return sizeof(IObject) + sizeof(ProxyBase6); }
+
+    ProxyBase6() noexcept;
     void Init(const CreationRecord& record, std::uint64_t handle);
 
 protected:
@@ -31,9 +35,11 @@ protected:
     IConnection* connection() const { return connection_.get(); }
 
     std::uint32_t AddReference() { return ++references_; }
-    std::uint32_t ReleaseReference(IObject* proxy, IObjectMarshaller::DestroyProxy destroy);
+    std::uint32_t ReleaseReference();
 
 private:
+    static void Destroy(IObject* proxy) { reinterpret_cast<ProxyBase6*>(proxy + 1)->~ProxyBase6(); }
+
     result_t Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* arguments,
                       ArgumentMarshalContext& call) const;
     result_t DoSendReceiveWithRopes(std::uint16_t methodId, const rope_v1::Node& request, rope_v1::Writer& reply) const;
@@ -44,15 +50,15 @@ private:
     std::atomic<std::uint32_t> references_ = 1;
 };
 
-// The proxy of an interface, but for its methods: those are one line each.
+// The proxy of an interface, but for its methods: those are one line each. The interface is built last: as nothing
+// happens behind it, the compiler leaves out all virtual tables but that of the finished proxy.
 template <class Interface>
-class ProxyObject3 : public Interface, public ProxyBase6 {
+class ProxyObject3 : public ProxyBase6, public Interface {
+    static_assert(sizeof(Interface) == sizeof(IObject));
+
 public:
     std::uint32_t AddRef() final { return AddReference(); }
-    std::uint32_t Release() final {
-        return ReleaseReference(
-            this, [](IObject* proxy) { static_cast<ProxyObject3*>(proxy)->ProxyObject3::~ProxyObject3(); });
-    }
+    std::uint32_t Release() final { return ReleaseReference(); }
     result_t QueryInterface(std::uint32_t iid, void** out) final { return InternalQueryInterface(iid, out); }
 
 protected:

@@ -11,7 +11,8 @@ result_t CreateProxyFrom(const ProxyStubTableRow* row, const CreationRecord& rec
     if (!row) return result::NotFound;
     return ResultOf([&] {
         const abi_v1_allocator memory(record.allocator);
-        *out = row->createProxy(memory.Allocate(row->proxySize), record, handle);
+        *out = memory.Allocate(ProxyBase6::proxySize());
+        row->createProxy(*out)->Init(record, handle);
     });
 }
 

@@ -15,15 +15,11 @@ namespace yva::remoting {
 // of its own, too.
 template <class Interface, class Proxy, class Stub = StubObject3>
 constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods) {
-    const auto createProxy = [](void* memory, const CreationRecord& record, std::uint64_t handle) -> void* {
-        auto* proxy = new (memory) Proxy;
-        proxy->Init(record, handle);
-        return static_cast<Interface*>(proxy);
-    };
+    static_assert(sizeof(Proxy) == ProxyBase6::proxySize());
+    const auto createProxy = [](void* memory) -> ProxyBase6* { return new (memory) Proxy; };
     const bool subscription = std::ranges::count(methods, Controller::Subscribe, &MethodRow::controller) != 0;
     return {.iid = Interface::iid,
-            .proxySize = sizeof(Proxy),
-            .stubSize = static_cast<std::uint16_t>(subscription ? sizeof(EventSubscriberStubController) : sizeof(Stub)),
+            .stubSize = static_cast<std::uint32_t>(subscription ? sizeof(EventSubscriberStubController) : sizeof(Stub)),
             .createProxy = createProxy,
             .createStub = subscription ? CreateStub<EventSubscriberStubController> : CreateStub<Stub>,
             .methods = methods};
