@@ -328,16 +328,19 @@ private:
                  << (method.isConst ? " const" : "") << " override { return "
                  << (method.uncarried ? "Uncarried()" : "Call(" + std::to_string(index) + arguments + ")") << "; }\n";
         }
-        out_ << "};\nconstexpr std::array<yva::remoting::MethodRow, " << methods.size() << "> " << table << " = {\n";
-        for (const Method* method : methods) WriteRow(interface, *method);
-        out_ << "};\n}\nconstinit const yva::remoting::ProxyStubTableRow " << interface.name
+        out_ << "};\nconstexpr auto " << table << " = yva::remoting::MethodTable(";
+        for (const Method* method : methods) {
+            out_ << (method == methods.front() ? "\n" : ",\n");
+            WriteRow(interface, *method);
+        }
+        out_ << ");\n}\nconstinit const yva::remoting::ProxyStubTableRow " << interface.name
              << "::remoting =\n    yva::remoting::MakeProxyStubRow<" << interface.name << ", " << proxy << ">(" << table
              << ");\n";
     }
 
     void WriteRow(const Interface& interface, const Method& method) {
         if (method.uncarried) {
-            out_ << "    yva::remoting::uncarriedMethod,\n";
+            out_ << "    yva::remoting::uncarriedMethod";
             return;
         }
         out_ << "    yva::remoting::Method<&" << interface.name << "::" << MethodName(method);
@@ -346,7 +349,7 @@ private:
         const std::string controller = method.controller.empty() ? "None" : method.controller;
         if (controller != "None" || method.prioritized) out_ << "yva::remoting::Controller::" << controller;
         if (method.prioritized) out_ << ", yva::remoting::CallPriority::AllParts";
-        out_ << "),\n";
+        out_ << ")";
     }
 
     void WriteClasses() {

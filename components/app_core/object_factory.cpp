@@ -52,7 +52,7 @@ private:
     }
 };
 
-constexpr MethodRow methods[] = {uncarriedMethod, Method<&IAppCore_6e7dd29e::Method1>()};
+constexpr auto methods = MethodTable(uncarriedMethod, Method<&IAppCore_6e7dd29e::Method1>());
 
 }  // namespace
 

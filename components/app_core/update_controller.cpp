@@ -99,7 +99,7 @@ private:
     }
 };
 
-constexpr MethodRow methods[] = {uncarriedMethod};
+constexpr auto methods = MethodTable(uncarriedMethod);
 
 }  // namespace
 

@@ -77,7 +77,7 @@ struct Task : yva::IObject {
 struct TaskProxy final : ProxyObject3<Task> {
     result_t Run(std::uint32_t number, yva::IObject* object) override { return Call(0, number, object); }
 };
-constexpr std::array methods = {Method<&Task::Run, In, In>(Controller::None, CallPriority::AllParts)};
+constexpr auto methods = MethodTable(Method<&Task::Run, In, In>(Controller::None, CallPriority::AllParts));
 constinit const ProxyStubTableRow Task::remoting = MakeProxyStubRow<Task, TaskProxy>(methods);
 
 TEST(PriorityTest, TravelsWithTheCallsThatWantIt) {

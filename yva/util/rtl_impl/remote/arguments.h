@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <type_traits>
 #include <utility>
@@ -372,6 +373,8 @@ struct Signature {
     std::uint32_t storageSize;
     std::uint32_t formed;  // bit i: the i-th of them has a form
     const RemoteArgument3* arguments;
+    // Calls the method that stands at this position of the target's interface.
+    result_t (*call)(IObject* target, std::size_t position, ArgumentSlot* arguments);
     // The argument lists of each side, as types that the serializer can walk.
     const TypeDescriptor* sentRequest;
     const TypeDescriptor* sentReply;
@@ -405,6 +408,7 @@ inline constinit const TypeDescriptor argumentList{.fields = argumentFields<Entr
 // A parameter of a method, and the way that it takes.
 template <class P, Direction way>
 struct Parameter {
+    using Type = P;
     using Transfer = remoting::Transfer<std::remove_cvref_t<P>>;
     static constexpr RemoteArgument3 argument{
         Transfer::form, &storageOf<typename Transfer::Kept>, Transfer::id, 0, 0, way};
@@ -430,6 +434,21 @@ inline constexpr std::array<RemoteArgument3, sizeof...(Parameters)> argumentsOf 
     return arguments;
 }();
 
+// One function calls all methods with the same parameters. It makes the pointer to the method from its position, in the
+// form that the C++ ABI of this platform gives to pointers to virtual methods: their place in the virtual table, behind
+// the three of IObject, plus 1.
+template <class... Parameters>
+result_t CallMethod(IObject* target, std::size_t position, ArgumentSlot* arguments) {
+    struct {
+        std::size_t place, adjustment;
+    } const pointer{1 + (3 + position) * sizeof(void*), 0};
+    const auto method = std::bit_cast<result_t (IObject::*)(typename Parameters::Type...)>(pointer);
+    return [&]<std::size_t... index>(std::index_sequence<index...>) {
+        return (target->*method)(Parameters::Transfer::Take(arguments[index])...);
+    }
+    (std::index_sequence_for<Parameters...>());
+}
+
 template <class... Parameters>
 inline constexpr Signature signatureOf = [] {
     Signature signature{
@@ -437,6 +456,7 @@ inline constexpr Signature signatureOf = [] {
         .storageSize = 0,
         .formed = 0,
         .arguments = argumentsOf<Parameters...>.data(),
+        .call = &CallMethod<Parameters...>,
         .sentRequest =
             &argumentList<Void, typename Parameters::template InRequest<typename Parameters::Transfer::Sent>...>,
         .sentReply = &argumentList<ByRef<result_t>,

@@ -17,12 +17,25 @@ enum class Controller : std::uint8_t {
 
 struct MethodRow {
     const Signature* signature = nullptr;  // none: only the place of the method is known, and nobody can call it
-    result_t (*call)(IObject* target, ArgumentSlot* arguments) = nullptr;
+    std::uint16_t staticAttributes = 0;    // which parts of the caller's priority travel
     Controller controller = Controller::None;
-    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel
+    std::uint8_t position = 0;  // in the interface
+
+    result_t call(IObject* target, ArgumentSlot* arguments) const {
+        return signature->call(target, position, arguments);
+    }
 };
 
 inline constexpr MethodRow uncarriedMethod;
+
+// The rows of an interface's methods, in their order.
+template <class... Rows>
+constexpr std::array<MethodRow, sizeof...(Rows)> MethodTable(Rows... rows) {
+    static_assert(sizeof...(Rows) <= UINT8_MAX);
+    std::uint8_t position = 0;
+    ((rows.position = position++), ...);
+    return {rows...};
+}
 
 class ProxyBase6;
 
@@ -40,31 +53,21 @@ struct ProxyStubTableRow {
     std::span<const MethodRow> methods;
 };
 
-template <class Interface, class... P>
+template <class... P>
 struct MethodType {
     template <Direction... directions>
     static constexpr const Signature* signature = &signatureOf<Parameter<P, directions>...>;
-
-    template <auto method>
-    static result_t Call(IObject* target, ArgumentSlot* arguments) {
-        return [&]<std::size_t... index>(std::index_sequence<index...>) {
-            return (static_cast<Interface*>(target)->*method)(
-                Transfer<std::remove_cvref_t<P>>::Take(arguments[index])...);
-        }
-        (std::index_sequence_for<P...>());
-    }
 };
 
 template <class Interface, class... P>
-MethodType<Interface, P...> TypeOf(result_t (Interface::*)(P...));
+MethodType<P...> TypeOf(result_t (Interface::*)(P...));
 template <class Interface, class... P>
-MethodType<Interface, P...> TypeOf(result_t (Interface::*)(P...) const);
+MethodType<P...> TypeOf(result_t (Interface::*)(P...) const);
 
 // The row of an interface's method, given the directions of its parameters.
 template <auto method, Direction... directions>
 constexpr MethodRow Method(Controller controller = Controller::None, std::uint16_t staticAttributes = 0) {
-    using Type = decltype(TypeOf(method));
-    return {Type::template signature<directions...>, &Type::template Call<method>, controller, staticAttributes};
+    return {decltype(TypeOf(method))::template signature<directions...>, staticAttributes, controller};
 }
 
 }  // namespace yva::remoting
