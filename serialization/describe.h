@@ -184,16 +184,16 @@ constexpr TypeDescriptor MakeDescriptor(const char* name, const FieldEntry* fiel
     return {.id = T::serid, .name = name, .size = sizeof(T), .fields = fields, .operations = &operationsOf<T>};
 }
 
-// A policy value is a record that no definition spells out.
+// A policy value is a record that no definition spells out. Those of all enumerations have the same fields.
 template <class T>
 inline constinit const FieldEntry policyFields[] = {
-    Field<T>("ZQPRSS_Val", offsetof(PolicyValue<T>, ZQPRSS_Val)),
-    Field<bool>("ZQPRSS_Mnd", offsetof(PolicyValue<T>, ZQPRSS_Mnd)),
-    Field<bool>("ZQPRSS_ValLck", offsetof(PolicyValue<T>, ZQPRSS_ValLck)),
+    Field<T>("ZQPRSS_Val", 0),
+    Field<bool>("ZQPRSS_Mnd", sizeof(T)),
+    Field<bool>("ZQPRSS_ValLck", sizeof(T) + 1),
     endOfFields,
 };
 template <class T>
-constinit const TypeDescriptor PolicyValue<T>::typeDescriptor = MakeDescriptor<PolicyValue<T>>(policyType<T>.name,
-                                                                                               policyFields<T>);
+constinit const TypeDescriptor PolicyValue<T>::typeDescriptor = MakeDescriptor<PolicyValue<T>>(
+    policyType<T>.name, policyFields<std::conditional_t<std::is_enum_v<T>, std::uint32_t, T>>);
 
 }  // namespace yva
