@@ -1,30 +1,11 @@
 #include "tests/fuzz/attacker.h"
 
+#include "tests/fuzz/nested_calls.h"
+
 namespace test {
 namespace {
 
 using yva::rope_v1::Node;
-
-class Input {
-public:
-    Input(const std::uint8_t* data, std::size_t size) : at_(data), end_(data + size) {}
-
-    bool empty() const { return at_ == end_; }
-    std::uint8_t Byte() { return empty() ? 0 : *at_++; }
-    std::uint16_t Word() {
-        const std::uint8_t low = Byte();
-        return static_cast<std::uint16_t>(low | Byte() << 8);
-    }
-    std::string Text(std::size_t size) {
-        const auto* begin = at_;
-        at_ += std::min<std::size_t>(size, end_ - at_);
-        return {begin, at_};
-    }
-
-private:
-    const std::uint8_t* at_;
-    const std::uint8_t* end_;
-};
 
 struct Piece {
     std::string data;
@@ -78,19 +59,28 @@ std::vector<Piece> Change(std::string_view valid, Input& input, const std::vecto
     return pieces;
 }
 
+// Whether a record can be read as one of the type with the id: it is one, or begins with one.
+bool CanBeReadAs(const yva::TypeDescriptor* type, std::uint32_t serid) {
+    if (!type) return false;  // described elsewhere
+    if (type->id == serid) return true;
+    const yva::FieldEntry& first = type->fields[0];
+    return first.flags == yva::flags::Base &&
+           (first.kind == serid || CanBeReadAs(*static_cast<const yva::TypeReference*>(first.reference)->slot, serid));
+}
+
 }  // namespace
 
-const Attacker::Messages& Attacker::ValidMessages(const MethodRow& method) {
-    const auto [entry, isNew] = known_.try_emplace(&method);
-    if (isNew && method.signature) {
-        const auto sample = [&](const yva::TypeDescriptor* list) {
-            Arguments arguments(host_, *method.signature);
-            arguments.Fill(list);
-            return arguments.Bytes(list);
-        };
-        entry->second = {sample(method.signature->servedRequest), sample(method.signature->servedReply)};
+// Where a record may be of several types, it is the one with this number.
+void Attacker::Fill(Arguments& arguments, const Signature& signature, const yva::TypeDescriptor* list,
+                    std::size_t number) {
+    arguments.Fill(list);
+    for (std::size_t i = 0; i < signature.count; ++i) {
+        if (signature.arguments[i].form != &forms::ownedRecord) continue;
+        std::vector<const yva::TypeDescriptor*> possible;
+        std::ranges::copy_if(types_, std::back_inserter(possible),
+                             [&](const auto* type) { return CanBeReadAs(type, signature.arguments[i].id); });
+        arguments.SetRecord(i, *possible[number % possible.size()]);
     }
-    return entry->second;
 }
 
 void Attacker::Run(const std::uint8_t* data, std::size_t size) {
@@ -99,46 +89,60 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
     const std::uint16_t methodId = input.Word();
     const std::uint8_t options = input.Byte();
     const std::uint32_t nullFlags = input.Word() << ((options & 32) != 0 ? 16 : 0);
-    const bool nulls = (options & 1) != 0;
-    const bool ropes = (options & 2) != 0;
-    const bool attacksProxy = (options & 4) != 0;
+    const host::ConnectionOptions connection{.ropes = (options & 2) != 0, .nulls = (options & 1) != 0};
     host_.tracer.SetLevel((options & 8) != 0 ? 1000 : 0);
 
     if (interface.methods.empty()) return;
     const std::size_t index = (methodId & RemoteCallHeader::IndexMask) % interface.methods.size();
     const MethodRow& method = interface.methods[index];
     // An interface whose calls are made by hand is attacked by ids beyond its last one.
-    if (!method.signature && (attacksProxy || (options & 16) == 0)) return;
-    const Messages& valid = ValidMessages(method);
+    if (!method.signature && (options & (4 | 16 | 128)) != 16) return;
+    const auto message = [&](const yva::TypeDescriptor* Signature::*list, std::size_t record = 0) -> std::string {
+        if (!method.signature) return {};
+        Arguments arguments(host_, *method.signature);
+        Fill(arguments, *method.signature, method.signature->*list, record);
+        return arguments.Bytes(method.signature->*list);
+    };
     // The message as the input wants it. What is sound around it has no nulls.
-    const auto change = [&](const std::string& message) {
-        std::vector<Piece> pieces = Change(message, input, types_);
-        if (nulls) pieces.back().data.append(reinterpret_cast<const char*>(&nullFlags), sizeof(nullFlags));
+    const auto change = [&](const std::string& valid) {
+        std::vector<Piece> pieces = Change(valid, input, types_);
+        if (connection.nulls) pieces.back().data.append(reinterpret_cast<const char*>(&nullFlags), sizeof(nullFlags));
         return pieces;
     };
 
     const long blocks = host_.allocator.blocks();
-    {
-        Relay relay(host_, interface, {.ropes = ropes, .nulls = nulls});
-        relay.recorder.reply = valid.reply + std::string(nulls ? 4 : 0, '\0');
-        if (attacksProxy) {
-            Arguments arguments(host_, *method.signature);
-            arguments.Fill(method.signature->servedRequest);
-            for (Piece& piece : change(valid.reply)) {
+    if ((options & 128) != 0) {
+        NestedCalls(host_, interfaces_, connection, input).Run(interface, index);
+    } else {
+        Relay relay(host_, interface, connection);
+        if ((options & 4) != 0) {
+            // The reply may bring another record than the one that the caller has.
+            const std::uint8_t records = (options & 64) != 0 ? input.Byte() : 0;
+            const Signature& signature = *method.signature;
+            Arguments arguments(host_, signature);
+            Fill(arguments, signature, signature.servedRequest, records & 15);
+            std::vector<std::uint32_t> held;
+            for (std::size_t i = 0; i < signature.count; ++i) held.push_back(arguments.slots()[i].word);
+            for (Piece& piece : change(message(&Signature::servedReply, records >> 4))) {
                 relay.recorder.pieces.push_back(std::move(piece.data));
             }
-            if (!ropes) {
-                relay.recorder.reply.clear();
+            if (!connection.ropes) {
                 for (const std::string& piece : std::exchange(relay.recorder.pieces, {})) relay.recorder.reply += piece;
             }
             method.call(relay.proxy.get(), arguments.slots());
             // Whatever came, the caller can use what it has.
-            arguments.Bytes(method.signature->servedReply);
+            arguments.Bytes(signature.servedReply);
+            for (std::size_t i = 0; i < signature.count; ++i) {
+                if (signature.arguments[i].form != &forms::ownedRecord) continue;
+                const auto& record = *static_cast<yva::any_struct_t*>(arguments.slots()[i].value);
+                EXPECT_TRUE(!record.object() || CanBeReadAs(record.descriptor(), held[i]));
+            }
         } else {
+            relay.recorder.reply = message(&Signature::servedReply) + std::string(connection.nulls ? 4 : 0, '\0');
             // Each piece has its own block, so that reading behind its end shows.
             std::vector<std::vector<char>> memory;
             std::vector<Node> nodes;
-            for (const Piece& piece : change(valid.request)) {
+            for (const Piece& piece : change(message(&Signature::servedRequest))) {
                 const auto& copy = memory.emplace_back(piece.data.begin(), piece.data.end());
                 nodes.push_back(Node::Leaf(copy.data(), copy.size(), piece.stream));
             }

@@ -45,8 +45,7 @@ public:
     ArgumentSlot* slots() { return slots_ + 1; }
     result_t& result() { return call_.answer; }
     void Fill(const yva::TypeDescriptor* list) {
-        test::Sampler sampler(*host_.services(true).provider, host_.allocator, nullptr);
-        sampler.Record(reinterpret_cast<std::uint8_t*>(slots_), list);
+        Sample(slots_, list);
         for (std::size_t i = 0; i < signature_.count; ++i) {
             const RemoteArgument3& argument = signature_.arguments[i];
             ArgumentSlot& slot = slots()[i];
@@ -57,16 +56,21 @@ public:
                 argument.form != &forms::anyReference) {
                 continue;
             }
-            const yva::TypeDescriptor* type = host_.FindType(argument.id != 0 ? argument.id : anyType);
-            auto& record = *static_cast<yva::any_struct_t*>(slot.value);
-            record = yva::any_struct_t::Create(*type, nullptr, &host_.allocator);
-            sampler.Record(static_cast<std::uint8_t*>(record.object()), type);
-            slot.word = type->id;
+            SetRecord(i, *host_.FindType(argument.id != 0 ? argument.id : anyType));
             if (argument.form != &forms::anyReference) continue;
-            static_cast<KeptReference*>(slot.value)->reference = {record.object(), type->id, {}};
+            auto& kept = *static_cast<KeptReference*>(slot.value);
+            kept.reference = {kept.record.object(), kept.record.serid(), {}};
         }
     }
-    void SetObject(std::size_t index, AnyObject& object) { slots()[index].value = static_cast<yva::IObject*>(&object); }
+    // For an argument that may be a record of several types.
+    void SetRecord(std::size_t index, const yva::TypeDescriptor& type) {
+        ArgumentSlot& slot = slots()[index];
+        auto& record = *static_cast<yva::any_struct_t*>(slot.value);
+        record = yva::any_struct_t::Create(type, nullptr, &host_.allocator);
+        Sample(record.object(), &type);
+        slot.word = type.id;
+    }
+    void SetObject(std::size_t index, yva::IObject& object) { slots()[index].value = &object; }
     // Leaves an argument out, if the method can do without it.
     bool SetNull(std::size_t index) {
         const RemoteArgument3& argument = signature_.arguments[index];
@@ -100,6 +104,11 @@ public:
 private:
     static constexpr std::uint32_t anyType = performance_tools::LargeFileInfo::serid;
 
+    void Sample(void* record, const yva::TypeDescriptor* type) {
+        Sampler(*host_.services(true).provider, host_.allocator, nullptr)
+            .Record(static_cast<std::uint8_t*>(record), type);
+    }
+
     host::Host& host_;
     const Signature& signature_;
     std::vector<std::byte> memory_;
@@ -123,7 +132,10 @@ public:
     std::string request;
     std::string identity;
     int objects = 0;
-    DestroyProxy destroy = nullptr;  // of the last proxy that was released
+    // Runs while a call is here, with the handle of its proxy; only then the last object that came is kept.
+    std::function<void(std::uint64_t handle)> meanwhile;
+    std::pair<std::uint32_t, yva::intrusive_ptr<yva::IObject>> lastObject;  // and its interface
+    DestroyProxy destroy = nullptr;                                         // of the last proxy that was released
 
     std::uint32_t AddRef() override { return Service::AddRef(); }
     std::uint32_t Release() override { return Service::Release(); }
@@ -141,19 +153,21 @@ public:
         }
         return Ok;
     }
-    result_t SendReceive(std::uint64_t, std::uint16_t id, std::uint64_t size, const std::uint8_t* data,
+    result_t SendReceive(std::uint64_t handle, std::uint16_t id, std::uint64_t size, const std::uint8_t* data,
                          yva::vector_t<std::uint8_t>* answer) override {
         ++calls;
         methodId = id;
         request.assign(reinterpret_cast<const char*>(data), size);
         identity = host::CurrentIdentity();
+        if (meanwhile) meanwhile(handle);
         answer->resize(reply.size());
         std::copy(reply.begin(), reply.end(), answer->begin());
         return Ok;
     }
     result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
-    result_t MarshalObject(std::uint32_t, void*, std::uint64_t* handle) override {
+    result_t MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) override {
         ++objects;
+        if (meanwhile) lastObject = {iid, yva::intrusive_ptr(static_cast<yva::IObject*>(object))};
         *handle = 7;
         return Ok;
     }
@@ -174,17 +188,24 @@ private:
     AnyObject& object_;
 };
 
+// A proxy whose calls end on a recording connection. Its handle there is the id of its interface.
+inline yva::intrusive_ptr<yva::IObject> MakeProxy(host::Host& host, RecordingConnection& recorder, std::uint32_t iid,
+                                                  const host::ConnectionOptions& options) {
+    CreationRecord record = host.services(options.nulls);
+    record.connection = &recorder;
+    record.marshaller = &recorder;
+    const CreationContext context{&record, CreationContext::Kind};
+    yva::intrusive_ptr<yva::IObject> proxy;
+    host.FindFactory(iid)->CreateProxy(iid, &context, iid, proxy.Receive());
+    return proxy;
+}
+
 // A call on any interface: from a proxy over a connection to a stub, whose target is a second proxy on a recording
 // connection.
 class Relay {
 public:
     Relay(host::Host& host, const ProxyStubTableRow& interface, const host::ConnectionOptions& options)
-        : recorder(object), connection(host, options) {
-        CreationRecord record = host.services(options.nulls);
-        record.connection = &recorder;
-        record.marshaller = &recorder;
-        const CreationContext context{&record, CreationContext::Kind};
-        host.FindFactory(interface.iid)->CreateProxy(interface.iid, &context, 1, target_.Receive());
+        : recorder(object), target_(MakeProxy(host, recorder, interface.iid, options)), connection(host, options) {
         std::uint64_t handle = 0;
         connection.server.MarshalObject(interface.iid, target_.get(), &handle);
         connection.client.UnmarshalObject(handle, interface.iid, proxy.Receive());
