@@ -37,7 +37,12 @@ public:
     VariantValue(VariantValue&& other) noexcept { Construct(std::move(other)); }
     ~VariantValue() { Destroy(); }
     VariantValue& operator=(const VariantValue& other) { return Assign(other); }
-    VariantValue& operator=(VariantValue&& other) noexcept { return Assign(std::move(other)); }
+    // What was assigned away is empty afterwards.
+    VariantValue& operator=(VariantValue&& other) noexcept {
+        VariantValue taken(std::move(other));
+        other.Destroy();
+        return Assign(std::move(taken));
+    }
 
     static constexpr bool IsPlain(std::uint32_t code) { return code < Object || code == 16; }
 

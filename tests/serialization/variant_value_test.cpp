@@ -46,6 +46,7 @@ TEST_F(VariantValueTest, AnyValueTakesThePlaceOfAnyOther) {
             VariantValue moved(std::move(target));
             EXPECT_EQ(target.code(), source.code());  // what was moved out stays what it was, and is empty
             target = std::move(moved);
+            EXPECT_EQ(moved.code(), VariantValue::Empty);  // what was assigned away is nothing any more
             const VariantValue& itself = target;
             target = itself;
             EXPECT_EQ(target.code(), source.code());
