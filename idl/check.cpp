@@ -100,7 +100,11 @@ private:
             if (fits) {
                 listed_.insert(symbol);
             } else {
-                faults_.Add(row.type.at, "'" + row.type.name + "' is no " + what);
+                const bool isInterface = ofRecords && symbol->interface;
+                faults_.Add(row.type.at, "'" + row.type.name + "' is " +
+                                             (isInterface ? "an interface: write 'row interface' before it, or list it "
+                                                            "behind 'proxies'"
+                                                          : "no " + what));
             }
         }
     }
@@ -112,7 +116,9 @@ private:
             throw Error(definition.at, "'" + definition.name + "' is called unlisted, but stands in a table");
         }
         if (belongs && !definition.unlisted && !isListed) {
-            throw Error(definition.at, "'" + definition.name + "' stands in no table: list it, or call it unlisted");
+            throw Error(definition.at,
+                        "'" + definition.name +
+                            "' stands in no table: add a row for it, or call it unlisted if no host has to find it");
         }
     }
 

@@ -255,22 +255,22 @@ private:
         interface.handmade = words.handmade;
         ParseParts(interface, [&] {
             ParseId(interface, "the interface id");
-            if (AcceptWord("subscribes")) {
+            // What holds for every method stands before the methods.
+            const bool subscription = AcceptWord("subscription");
+            const bool impersonated = !subscription && AcceptWord("impersonated");
+            if (Accept(":")) interface.base = ParseType();
+            const bool subscribes = AcceptWord("subscribes");
+            if (subscribes) {
                 const Type events = ParseType();
                 for (const char* name : {"Subscribe", "Unsubscribe"}) {
                     interface.methods.push_back(
                         {.at = events.at, .name = name, .arguments = {{"In", false, events}}, .controller = name});
                 }
-                AddRow(factory_, interface);
-                return Expect(";");
             }
-            // What holds for every method stands before the methods.
-            const bool subscription = AcceptWord("subscription");
-            const bool impersonated = !subscription && AcceptWord("impersonated");
-            if (Accept(":")) interface.base = ParseType();
-            interface.idOnly = Accept(";");
-            if (interface.idOnly) return;
-            AddRow(factory_, interface);
+            const bool ends = Accept(";");
+            interface.idOnly = ends && !subscribes;
+            if (!interface.idOnly) AddRow(factory_, interface);
+            if (ends) return;
             Expect("{");
             interface.faulty |= !ParseBlock([&] {
                 Method method = ParseMethod();
@@ -315,6 +315,7 @@ private:
             argument.type = ParseType();
             if (Accept("*")) argument.type.suffix = '*';
             if (Accept("&")) argument.type.suffix = '&';
+            if (token_.kind == Token::Word) throw Error(token_.at, "arguments have no names: '" + token_.text + "'");
             method.arguments.push_back(std::move(argument));
         }
         method.isConst = AcceptWord("const");

@@ -51,8 +51,9 @@ yva::IObject& NestedCalls::ClientsObject(std::uint32_t iid, std::size_t number) 
 }
 
 void NestedCalls::Call(Object proxy, const ProxyStubTableRow& interface, std::size_t method) {
+    if (!proxy || interface.methods.empty()) return;
     const MethodRow& row = interface.methods[method % interface.methods.size()];
-    if (!row.signature || !proxy) return;
+    if (!row.signature) return;
     Arguments arguments(host_, *row.signature);
     arguments.Fill(row.signature->servedRequest);
     const std::size_t number = method / 16 % 2;
