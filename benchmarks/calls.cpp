@@ -5,9 +5,6 @@
 #include "components/performance_tools/performance_tools.h"
 #include "host/host.h"
 
-extern "C" yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
-extern "C" yva::result_t yvaCanUnloadModule();
-
 namespace {
 
 using namespace yva::remoting;

@@ -10,9 +10,6 @@
 #include "components/unwanted_products/unwanted_products.h"
 #include "host/host.h"
 
-extern "C" yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
-extern "C" yva::result_t yvaCanUnloadModule();
-
 namespace {
 
 using antimalware::unwanted_products::UnwantedProductInformation;
@@ -86,11 +83,8 @@ void Load(benchmark::State& state) {
     for (auto _ : state) {
         void* library = dlopen(METAINFO_MODULE, RTLD_NOW | RTLD_LOCAL);
         if (!library) return state.SkipWithError(dlerror());
-        const host::Module module = {
-            reinterpret_cast<decltype(host::Module::getObjectFactory)>(dlsym(library, "yvaGetObjectFactory")),
-            reinterpret_cast<decltype(host::Module::canUnload)>(dlsym(library, "yvaCanUnloadModule"))};
         const yva::TypeDescriptor* type = nullptr;
-        Registry(locator, module)->GetDescriptor(0, &type);
+        Registry(locator, host::FindExports(library))->GetDescriptor(0, &type);
         dlclose(library);
     }
 }

@@ -1,10 +1,17 @@
 #include "host/host.h"
 
+#include <dlfcn.h>
+
 #include "components/components.h"
 
 namespace host {
 
 using yva::vector_t;
+
+Module FindExports(void* library) {
+    return {reinterpret_cast<decltype(Module::getObjectFactory)>(dlsym(library, "yvaGetObjectFactory")),
+            reinterpret_cast<decltype(Module::canUnload)>(dlsym(library, "yvaCanUnloadModule"))};
+}
 
 result_t MetaInfoProvider::GetDescriptor(std::uint32_t serid, const yva::TypeDescriptor** descriptor) {
     const auto found = types_.find(serid);

@@ -7,14 +7,15 @@
 
 #include "host/serializer.h"
 #include "host/services.h"
+#include "yva/rtl/module.h"
 #include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
 
 namespace host {
 
 // The two exports of the module, however they were found.
 struct Module {
-    result_t (*getObjectFactory)(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
-    result_t (*canUnload)();
+    decltype(&yvaGetObjectFactory) getObjectFactory;
+    decltype(&yvaCanUnloadModule) canUnload;
     std::span<const std::uint32_t> otherClasses = {};  // class ids that belong to none of the components
 
     // Makes an object of a class and asks it for an interface.
@@ -25,6 +26,9 @@ struct Module {
         return yva::Failed(code) ? code : factory->CreateInstance(&locator, Interface::iid, object.Receive());
     }
 };
+
+// Finds the exports of a loaded library; null for what is not there.
+Module FindExports(void* library);
 
 // A component as a host sees it: what its class ids gave.
 struct Component {

@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <exception>
 #include <stdexcept>
 #include <string>
@@ -18,9 +17,7 @@ using yva::result_t;
 host::Module Load(const char* path) {
     void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
     if (!library) throw std::runtime_error(dlerror());
-    host::Module module{
-        reinterpret_cast<decltype(host::Module::getObjectFactory)>(dlsym(library, "yvaGetObjectFactory")),
-        reinterpret_cast<decltype(host::Module::canUnload)>(dlsym(library, "yvaCanUnloadModule"))};
+    const host::Module module = host::FindExports(library);
     if (!module.getObjectFactory || !module.canUnload) throw std::runtime_error(std::string(path) + " is no module");
     return module;
 }

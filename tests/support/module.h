@@ -7,9 +7,6 @@
 #include "yva/rtl/module.h"
 #include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
 
-extern "C" yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out);
-extern "C" yva::result_t yvaCanUnloadModule();
-
 // The module that the tests are linked with, as a host sees it, and behind its exports. It also has the component of
 // the tests' own in which every form of arguments occurs.
 namespace test {

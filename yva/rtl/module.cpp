@@ -1,9 +1,5 @@
 #include "yva/rtl/module.h"
 
-#include <new>
-
-#define YVA_EXPORT extern "C" __attribute__((visibility("default")))
-
 namespace yva {
 
 result_t TraceObjectConstructionException(IServiceLocator* locator) {
@@ -42,7 +38,7 @@ const ObjectClass* FindClass(std::uint32_t id) {
 }  // namespace
 }  // namespace yva
 
-YVA_EXPORT yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out) {
+yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out) {
     if (!out) return yva::result::InvalidArgument;
     *out = nullptr;
     const yva::ObjectClass* found = yva::FindClass(classId);
@@ -56,6 +52,6 @@ YVA_EXPORT yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std:
     }
 }
 
-YVA_EXPORT yva::result_t yvaCanUnloadModule() {
+yva::result_t yvaCanUnloadModule() {
     return yva::ObjectModuleAutoLock::Held() ? yva::result::False : yva::result::Ok;
 }

@@ -167,3 +167,13 @@ constexpr ObjectClass MakeObjectClass(std::uint32_t id, const typename Implement
 extern const std::span<const std::span<const ObjectClass>* const> components;
 
 }  // namespace yva
+
+// The exports of the module.
+extern "C" {
+
+[[gnu::visibility("default")]] yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId,
+                                                                 void** out);
+// Ok when no factory, registry or proxy is left, False before.
+[[gnu::visibility("default")]] yva::result_t yvaCanUnloadModule();
+
+}  // extern "C"
