@@ -82,11 +82,12 @@ struct IPSFactoryRegistry2 : IPSFactoryRegistry {
     static constexpr std::uint32_t iid = 0x75d05098;
 };
 
-// What every factory takes from the locator, and how it makes an object from a row.
+// What every factory works with: its table, and what it takes from the locator.
 class FactoryServices {
 public:
-    explicit FactoryServices(IServiceLocator* locator)
-        : allocator_(RequireService<IAllocator>(locator)),
+    FactoryServices(IServiceLocator* locator, const ProxyStubTable& table)
+        : table_(table),
+          allocator_(RequireService<IAllocator>(locator)),
           tracer_(RequireService<ITracer>(locator)),
           locator_(locator) {}
 
@@ -98,6 +99,8 @@ protected:
     result_t CreateProxyHere(const ProxyStubTableRow* row, IConnection* connection, std::uint64_t handle,
                              void** out) const;
     result_t CreateStubHere(const ProxyStubTableRow* row, IObject* target, void** out) const;
+
+    const ProxyStubTable table_;
 
 private:
     struct Record;
@@ -112,9 +115,7 @@ class ProxyStubStaticFactoryImpl : public Facets<IProxyStubFactory, IProxyStubFa
                                    public FactoryServices {
 public:
     using Table = ProxyStubTable;
-
-    ProxyStubStaticFactoryImpl(IServiceLocator* locator, const Table& table)
-        : FactoryServices(locator), table_(table) {}
+    using FactoryServices::FactoryServices;
 
     result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
@@ -123,34 +124,26 @@ public:
     result_t Unsupported2() override { return result::NotSupported; }
     result_t GetFactoryForInterface(std::uint32_t iid, IPSFactory** out) override;
     result_t EnumerateInterfaces(vector_t<std::uint32_t>* iids) override;
-
-private:
-    Table table_;
 };
 
-// The factory of one interface.
+// The factory of one interface: its table is the interface's part of the component's.
 class PSFactoryImplTemplate : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                               public FactoryServices {
 public:
-    PSFactoryImplTemplate(IServiceLocator* locator, const ProxyStubTable& table)
-        : FactoryServices(locator), table_(table) {}
+    using FactoryServices::FactoryServices;
 
     result_t CreateProxy(std::uint32_t iid, const CreationContext* context, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, const CreationContext* context, IObject* target, void** out) override;
     result_t GetEntries(vector_t<FactoryEntry>* entries) override;
     result_t CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
-
-private:
-    ProxyStubTable table_;  // the interface's part of it
 };
 
 // Creates by row, for a host that has listed the entries: there is nothing to search.
 class ProxyStubFastFactory : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                              public FactoryServices {
 public:
-    ProxyStubFastFactory(IServiceLocator* locator, const ProxyStubTable& table)
-        : FactoryServices(locator), table_(table) {}
+    using FactoryServices::FactoryServices;
 
     result_t CreateProxy(std::uint32_t index, const CreationContext* context, std::uint64_t handle,
                          void** out) override;
@@ -158,9 +151,6 @@ public:
     result_t GetEntries(vector_t<FactoryEntry>* entries) override;
     result_t CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle, void** out) override;
     result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
-
-private:
-    ProxyStubTable table_;
 };
 
 }  // namespace yva::remoting
