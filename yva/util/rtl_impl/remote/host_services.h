@@ -2,6 +2,7 @@
 
 #include "serialization/registry.h"
 #include "serialization/type_descriptor.h"
+#include "serialization/values.h"
 #include "yva/rtl/object.h"
 #include "yva/rtl/vector.h"
 #include "yva/util/rtl_impl/remote/rope.h"
@@ -26,10 +27,7 @@ struct IObjectMarshaller : IObject {
     virtual result_t OfferFinalRelease(std::uint64_t handle, DestroyProxy destroy) = 0;
 };
 
-struct ByteRange {
-    const std::uint8_t* begin;
-    const std::uint8_t* end;
-};
+using ByteRange = range_t<const std::uint8_t>;
 
 // Turns the values that a descriptor describes into bytes and back.
 struct ISerializer : IObject {
