@@ -3,6 +3,7 @@
 #include "components/app_core/services.h"
 #include "components/app_core/task_profiles.h"
 #include "host/host.h"
+#include "tests/support/bytes.h"
 #include "tests/support/module.h"
 
 // The records of the application core that are not like all others.
@@ -17,20 +18,13 @@ class AppCoreTest : public testing::Test {
 protected:
     template <class Record>
     std::string Write(const Record& record) {
-        std::uint8_t* data = nullptr;
-        std::uint32_t size = 0;
-        EXPECT_EQ(serializer_.Serialize(&record, &Record::typeDescriptor, &host_.allocator, &data, &size), Ok);
-        const std::string bytes(reinterpret_cast<char*>(data), size);
-        host_.allocator.Free(data);
+        std::string bytes;
+        EXPECT_EQ(test::Write(serializer_, host_.allocator, &record, Record::typeDescriptor, bytes), Ok);
         return bytes;
     }
     template <class Record>
     result_t Read(const std::string& bytes, Record& record) {
-        const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
-        const yva::remoting::ByteRange range{data, data + bytes.size()};
-        yva::remoting::ISerializer::Target target{&record, &Record::typeDescriptor, nullptr};
-        auto size = static_cast<std::uint32_t>(bytes.size());
-        return serializer_.Deserialize(&range, &target, &size, 0);
+        return test::Read(serializer_, bytes, &record, Record::typeDescriptor);
     }
 
     host::Host host_{test::module};

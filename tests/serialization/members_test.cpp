@@ -5,6 +5,7 @@
 
 #include "host/host.h"
 #include "serialization/describe.h"
+#include "tests/support/bytes.h"
 
 // The forms that members of records have, as hosts see them, and what the in-process host makes of them.
 namespace test {
@@ -120,20 +121,11 @@ protected:
 
     template <class T>
     result_t Write(const T& record, std::string& bytes) {
-        std::uint8_t* data = nullptr;
-        std::uint32_t size = 0;
-        const result_t code = serializer_.Serialize(&record, &T::typeDescriptor, &allocator_, &data, &size);
-        if (code == Ok) bytes.assign(reinterpret_cast<char*>(data), size);
-        allocator_.Free(data);
-        return code;
+        return test::Write(serializer_, allocator_, &record, T::typeDescriptor, bytes);
     }
     template <class T>
     result_t Read(const std::string& bytes, T& record) {
-        const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
-        const yva::remoting::ByteRange range{data, data + bytes.size()};
-        yva::remoting::ISerializer::Target target{&record, &T::typeDescriptor, nullptr};
-        std::uint32_t size = 0;
-        return serializer_.Deserialize(&range, &target, &size, 0);
+        return test::Read(serializer_, bytes, &record, T::typeDescriptor);
     }
 
     host::Allocator allocator_;

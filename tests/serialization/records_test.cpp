@@ -4,6 +4,7 @@
 
 #include "components/app_core/services.h"
 #include "components/performance_tools/performance_tools.h"
+#include "tests/support/bytes.h"
 #include "tests/support/module.h"
 #include "tests/support/sampler.h"
 
@@ -42,22 +43,12 @@ protected:
     // Two records with the same bytes here are the same, however they hold what they hold.
     std::string BytesOf(const Held& record, const yva::TypeDescriptor& type) {
         host::Allocator allocator;
-        std::uint8_t* data = nullptr;
-        std::uint32_t size = 0;
-        const auto services = host_.services(true);
-        EXPECT_EQ(services.serializer->Serialize(record.get(), &type, &allocator, &data, &size), 0);
-        std::string bytes(reinterpret_cast<char*>(data), size);
-        allocator.Free(data);
+        std::string bytes;
+        EXPECT_EQ(test::Write(*host_.services(true).serializer, allocator, record.get(), type, bytes), 0);
         return bytes;
     }
     yva::result_t Read(const std::string& bytes, const Held& record, const yva::TypeDescriptor& type) {
-        const auto* data = reinterpret_cast<const std::uint8_t*>(bytes.data());
-        const yva::remoting::ByteRange range{data, data + bytes.size()};
-        yva::remoting::ISerializer::Target target{record.get(), &type, nullptr};
-        auto size = static_cast<std::uint32_t>(bytes.size());
-        const yva::result_t code = host_.services(true).serializer->Deserialize(&range, &target, &size, 0);
-        EXPECT_EQ(size, bytes.size());
-        return code;
+        return test::Read(*host_.services(true).serializer, bytes, record.get(), type);
     }
 
     host::Host host_{test::module};

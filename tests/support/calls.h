@@ -9,6 +9,7 @@
 
 #include "components/performance_tools/performance_tools.h"
 #include "host/connection.h"
+#include "tests/support/bytes.h"
 #include "tests/support/module.h"
 #include "tests/support/sampler.h"
 
@@ -92,12 +93,8 @@ public:
         return true;
     }
     std::string Bytes(const yva::TypeDescriptor* list) {
-        std::uint8_t* data = nullptr;
-        std::uint32_t size = 0;
-        const auto services = host_.services(true);
-        EXPECT_EQ(services.serializer->Serialize(slots_, list, &host_.allocator, &data, &size), Ok);
-        std::string bytes(reinterpret_cast<char*>(data), size);
-        host_.allocator.Free(data);
+        std::string bytes;
+        EXPECT_EQ(Write(*host_.services(true).serializer, host_.allocator, slots_, *list, bytes), Ok);
         return bytes;
     }
 
