@@ -1,6 +1,5 @@
 #include "idl/show.h"
 
-#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -59,7 +58,8 @@ public:
     }
 
     std::string Show(const Interface& interface) {
-        std::string text = Heading(interface, "interface", "", interface.base);
+        const bool subscription = !interface.methods.empty() && interface.methods[0].controller == "Subscribe";
+        std::string text = Heading(interface, "interface", subscription ? " subscription" : "", interface.base);
         std::size_t position = 0;
         AddMethods(interface, position, text);
         return text + "}\n";
@@ -72,9 +72,9 @@ public:
 private:
     static std::string Place(const Position& at) { return "// " + at.file + ":" + std::to_string(at.line) + "\n"; }
 
-    static std::string Heading(const Definition& definition, const std::string& what, const std::string& size,
+    static std::string Heading(const Definition& definition, const std::string& what, const std::string& words,
                                const std::optional<Type>& base) {
-        return Place(definition.at) + what + " " + definition.cppName() + Format(" 0x%08x", definition.id) + size +
+        return Place(definition.at) + what + " " + definition.cppName() + Format(" 0x%08x", definition.id) + words +
                (base ? " : " + base->name : "") + " {\n";
     }
 

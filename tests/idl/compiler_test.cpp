@@ -174,7 +174,8 @@ TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
                         "unlisted record A_00000101 { bool a; }\n"
                         "unlisted record B 0x102 : A_00000101 { vector<u32> b = { 1, 2 }; }\n"
                         "unlisted interface I 0xced92584 { impersonated Find(in copy string8, out I); 1; }\n"
-                        "policy vector<u8> 0x201;\nregistry 0x1 { policy<vector<u8>>; }"}}),
+                        "policy vector<u8> 0x201;\nregistry 0x1 { policy<vector<u8>>; }\n"
+                        "unlisted interface S 0x103 subscribes I;"}}),
               "");
     idl::Faults faults;
     const idl::Program program(root_, faults);
@@ -194,6 +195,12 @@ TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
         EXPECT_EQ(WithoutRoot(Show(program, name)), interface) << name;
     }
     EXPECT_EQ(WithoutRoot(Show(program, "0x201")), "// test/test.idl:4\npolicy vector<u8> 0x00000201;\n");
+    EXPECT_EQ(WithoutRoot(Show(program, "S")),
+              "// test/test.idl:6\n"
+              "interface test::S 0x00000103 subscription {\n"
+              "     0  Subscribe(in I);\n"
+              "     1  Unsubscribe(in I);\n"
+              "}\n");
     EXPECT_NE(Show(program, "A"), "");
     EXPECT_EQ(Show(program, "C"), "");
 }
