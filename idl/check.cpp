@@ -33,10 +33,10 @@ public:
     void Run() {
         std::set<std::string> spaces;
         ForEachDefinition([&](const Definition& definition) {
-            for (std::string space = definition.space; !space.empty();) {
-                spaces.insert(space);
-                space.erase(std::min(space.size(), space.rfind("::") == std::string::npos ? 0 : space.rfind("::")));
-            }
+            const std::string& space = definition.space;
+            spaces.insert(space);
+            for (std::size_t at = 0; (at = space.find("::", at)) != space.npos; ++at)
+                spaces.insert(space.substr(0, at));
         });
         ForEachDefinition([&](const Definition& definition) {
             Collect([&] {

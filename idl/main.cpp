@@ -1,7 +1,6 @@
 // The compiler of the definitions:
-//   idl ROOT OUTPUT      writes the C++ of everything below ROOT: OUTPUT/NAME/FILE.h and FILE.cpp for
-//   ROOT/NAME/FILE.idl,
-//                        and OUTPUT/components.h and components.cpp, which know all components
+//   idl ROOT OUTPUT      writes the C++ of everything below ROOT: for ROOT/NAME/FILE.idl the files FILE.h and FILE.cpp
+//                        in OUTPUT/NAME, and for all components together OUTPUT/components.h and components.cpp
 //   idl ROOT show NAME   shows the records and interfaces with a name or an id
 // A file that would stay as it is, is not touched.
 #include <exception>

@@ -151,7 +151,7 @@ struct Symbol {
     std::uint32_t size = 0;  // of records and of what wraps a value: see layout.h
     std::uint32_t align = 0;
     bool takesType = false;   // has another type in brackets
-    std::uint32_t flags = 0;  // the bytes that it adds behind the value that it wraps
+    std::uint32_t flags = 0;  // how many it has behind the value that it wraps, a byte each
     const idl::Record* record = nullptr;
     const idl::Interface* interface = nullptr;
     const File* file = nullptr;  // where it is defined; null for what every file knows

@@ -65,15 +65,17 @@ private:
         }
     }
 
+    // The words are what stood before the definition.
     template <class Definition>
-    Definition& StartDefinition(std::deque<Definition>& definitions, const std::string& wanted) {
+    Definition& StartDefinition(std::deque<Definition>& definitions, const std::string& wanted,
+                                const Definition& words = {}) {
         const Position at = token_.at;
         const std::string name = ExpectName(wanted);
         if (name.find("::") != std::string::npos) {
             throw Error(at, "'" + name + "' is defined in its namespace: namespace " +
                                 name.substr(0, name.rfind("::")) + "; before it");
         }
-        Definition& definition = definitions.emplace_back();
+        Definition& definition = definitions.emplace_back(words);
         definition.at = at;
         definition.space = space_;
         definition.name = name;
@@ -170,13 +172,7 @@ private:
     }
 
     void ParseRecord(const Record& words) {
-        Record& record = StartDefinition(file_.records, "the name of a record");
-        record.unlisted = words.unlisted;
-        record.undescribed = words.undescribed;
-        record.polymorphic = words.polymorphic;
-        record.immovable = words.immovable;
-        record.handmade = words.handmade;
-        record.twin = words.twin;
+        Record& record = StartDefinition(file_.records, "the name of a record", words);
         ParseParts(record, [&] {
             ParseId(record, "the type id");
             record.idOnly = Accept(";");
@@ -250,9 +246,7 @@ private:
     }
 
     void ParseInterface(const Interface& words) {
-        Interface& interface = StartDefinition(file_.interfaces, "the name of an interface");
-        interface.unlisted = words.unlisted;
-        interface.handmade = words.handmade;
+        Interface& interface = StartDefinition(file_.interfaces, "the name of an interface", words);
         ParseParts(interface, [&] {
             ParseId(interface, "the interface id");
             // What holds for every method stands before the methods.
