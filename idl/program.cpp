@@ -1,6 +1,5 @@
 #include "idl/program.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iterator>

@@ -75,7 +75,6 @@ public:
         return *this;
     }
 
-    bool has_value() const { return present_; }
     explicit operator bool() const { return present_; }
     T& operator*() { return value_; }
     const T& operator*() const { return value_; }

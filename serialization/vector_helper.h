@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-
 #include "serialization/type_descriptor.h"
 #include "serialization/type_operations.h"
 #include "serialization/values.h"

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstddef>
-
 #include "components/feature_services/error_reports.h"
 #include "components/feature_services/home_network.h"
 #include "components/feature_services/portal_messages.h"
