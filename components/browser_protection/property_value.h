@@ -8,16 +8,11 @@ namespace browser_protection {
 struct PropertyValue : yva::VariantValue {
     PropertyValue() : VariantValue(Value32, std::uint32_t{0}) {}
     PropertyValue(const PropertyValue&) = default;
-    PropertyValue(PropertyValue&& other) noexcept : VariantValue(std::move(other)) { other.Clear(); }
-    PropertyValue& operator=(const PropertyValue&) = default;
-    PropertyValue& operator=(PropertyValue&& other) noexcept {
-        VariantValue::operator=(std::move(other));
-        if (this != &other) other.Clear();
-        return *this;
+    PropertyValue(PropertyValue&& other) noexcept : VariantValue(std::move(other)) {
+        other.VariantValue::operator=(VariantValue());
     }
-
-private:
-    void Clear() { VariantValue::operator=(VariantValue()); }
+    PropertyValue& operator=(const PropertyValue&) = default;
+    PropertyValue& operator=(PropertyValue&&) noexcept = default;
 };
 
 }  // namespace browser_protection
