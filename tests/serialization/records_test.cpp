@@ -93,9 +93,9 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
             EXPECT_EQ(BytesOf(moved, *type), movable ? filled : defaults);
 
             // An assigned default takes back all that was there, but for what a user said of a device.
-            if (type->id == 0x0ba42e75 || type->id == 0x182b4e69) continue;
+            const bool keeps = type->id == 0x0ba42e75 || type->id == 0x182b4e69;
             type->operations->Assign(empty.get(), assigned.get());
-            EXPECT_EQ(BytesOf(assigned, *type), defaults);
+            EXPECT_EQ(BytesOf(assigned, *type) != defaults, keeps);
         }
         EXPECT_EQ(allocator.blocks(), 0);
         EXPECT_EQ(allocator.references(), 0u);
