@@ -198,8 +198,7 @@ private:
     void CheckMethod(const Interface& interface, const Method& method, std::size_t position,
                      std::set<std::string>& names) {
         CheckName(method.at, method.name);
-        const bool isNumber = method.name[0] >= '0' && method.name[0] <= '9';
-        if (isNumber && method.name != std::to_string(position) && !interface.faulty) {
+        if (!method.hasName() && method.name != std::to_string(position) && !interface.faulty) {
             throw Error(method.at, "this is method " + std::to_string(position) + ", not " + method.name);
         }
         if (!names.insert(method.name).second) {

@@ -93,6 +93,8 @@ struct Method {
     bool prioritized = false;
     bool isConst = false;
     bool uncarried = false;  // only its place is known
+
+    bool hasName() const { return name[0] < '0' || name[0] > '9'; }
 };
 
 struct Interface : Definition {

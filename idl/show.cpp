@@ -36,8 +36,9 @@ std::string Text(const Value& value) {
 std::string Text(const Method& method) {
     std::string text = method.controller == "Impersonate" ? "impersonated " : "";
     if (method.prioritized) text += "prioritized ";
-    if (method.uncarried) return text + method.name + ";";
-    text += method.name + "(";
+    if (method.hasName()) text += method.name;  // the position stands there anyway
+    if (method.uncarried) return text + "cannot be called";
+    text += "(";
     for (const Argument& argument : method.arguments) {
         const std::string direction = argument.direction == "In"    ? "in "
                                       : argument.direction == "Out" ? "out "

@@ -39,7 +39,7 @@ std::string ShownName(const Type& type) {
 }
 
 std::string MethodName(const Method& method) {
-    return method.name[0] >= '0' && method.name[0] <= '9' ? "Method" + method.name : method.name;
+    return method.hasName() ? method.name : "Method" + method.name;
 }
 
 // The parameter of an argument: numbers in by value, all else in by const reference, objects as pointers.

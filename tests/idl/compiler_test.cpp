@@ -189,7 +189,7 @@ TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
         "// test/test.idl:3\n"
         "interface test::I 0xced92584 {\n"
         "     0  impersonated Find(in copy string8, out I);\n"
-        "     1  1;\n"
+        "     1  cannot be called\n"
         "}\n";
     for (const char* name : {"I", "test::I", "0xced92584", "ced92584", "3470337412"}) {
         EXPECT_EQ(WithoutRoot(Show(program, name)), interface) << name;
