@@ -59,15 +59,6 @@ std::vector<Piece> Change(std::string_view valid, Input& input, const std::vecto
     return pieces;
 }
 
-// Whether a record can be read as one of the type with the id: it is one, or begins with one.
-bool CanBeReadAs(const yva::TypeDescriptor* type, std::uint32_t serid) {
-    if (!type) return false;  // described elsewhere
-    if (type->id == serid) return true;
-    const yva::FieldEntry& first = type->fields[0];
-    return first.flags == yva::flags::Base &&
-           (first.kind == serid || CanBeReadAs(*static_cast<const yva::TypeReference*>(first.reference)->slot, serid));
-}
-
 }  // namespace
 
 // Where a record may be of several types, it is the one with this number.
@@ -78,7 +69,7 @@ void Attacker::Fill(Arguments& arguments, const Signature& signature, const yva:
         if (signature.arguments[i].form != &forms::ownedRecord) continue;
         std::vector<const yva::TypeDescriptor*> possible;
         std::ranges::copy_if(types_, std::back_inserter(possible),
-                             [&](const auto* type) { return CanBeReadAs(type, signature.arguments[i].id); });
+                             [&](const auto* type) { return type->Is(signature.arguments[i].id); });
         arguments.SetRecord(i, *possible[number % possible.size()]);
     }
 }
@@ -135,7 +126,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
             for (std::size_t i = 0; i < signature.count; ++i) {
                 if (signature.arguments[i].form != &forms::ownedRecord) continue;
                 const auto& record = *static_cast<yva::any_struct_t*>(arguments.slots()[i].value);
-                EXPECT_TRUE(!record.object() || CanBeReadAs(record.descriptor(), held[i]));
+                EXPECT_TRUE(!record.object() || record.descriptor()->Is(held[i]));
             }
         } else {
             relay.recorder.reply = message(&Signature::servedReply) + std::string(connection.nulls ? 4 : 0, '\0');
