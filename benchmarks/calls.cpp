@@ -92,7 +92,7 @@ struct Setup {
 };
 
 // The same without the module: what any way of making the call has to do. Both sides hold the arguments in their own
-// variables, and the serializer goes from one to the other.
+// variables, and the serializer goes from one to the other. It takes the same blocks from the host as in a call.
 class Exchange {
 public:
     Exchange(Setup& setup, std::size_t method)

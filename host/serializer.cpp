@@ -30,7 +30,8 @@ public:
     void Bytes(const void* bytes, std::size_t count) {
         if (count == 0) return;
         if (count > capacity_ - size_) Grow(count);
-        std::memcpy(data_ + size_, bytes, count);
+        // Not memcpy: GCC knows how few bytes these can be, and takes an instruction for them that is slow to start.
+        std::copy_n(static_cast<const std::uint8_t*>(bytes), count, data_ + size_);
         size_ += static_cast<std::uint32_t>(count);
     }
     template <class T>
