@@ -75,8 +75,8 @@ public:
     result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the data over to a rope.
-    result_t MoveTo(rope_v1::Writer& rope);
+    // Hands the data over to a reply, with the null flags behind it.
+    result_t MoveTo(rope_v1::Writer& reply);
 
 private:
     const ArgumentsAbstractionSupplies& supplies_;

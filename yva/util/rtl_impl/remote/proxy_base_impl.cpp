@@ -65,17 +65,19 @@ result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& m
         return result::CallFailed;
     }
 
-    // What is not sent stays an empty part.
-    Node parts[3] = {Node::Leaf(data.bytes().data(), data.bytes().size())};
-    if (NullsSupported()) parts[1] = Node::Leaf(&call.nullFlags, sizeof(call.nullFlags));
     std::uint16_t methodId = header.index();
     CallPriority priority;
     const std::uint16_t travelling = header.staticAttributes & CallPriority::AllParts;
     if (travelling != 0 && priority.Capture(travelling) != 0) {
         trace("priority will be set for call");
-        parts[2] = Node::Leaf(&priority, sizeof(priority));
         methodId |= RemoteCallHeader::PriorityAttached;
     }
+    // What is not sent stays an empty part.
+    const Node parts[] = {
+        Node::Leaf(data.bytes().data(), data.bytes().size()),
+        NullsSupported() ? Node::Leaf(&call.nullFlags, sizeof(call.nullFlags)) : Node(),
+        methodId != header.index() ? Node::Leaf(&priority, sizeof(priority)) : Node(),
+    };
     rope_v1::Writer reply;
     if (const result_t code = DoSendReceiveWithRopes(methodId, Node::Composite(parts), reply); Failed(code)) {
         trace("SendReceive failed, errCode = ", ResultNotation{code});

@@ -49,6 +49,7 @@ result_t Writer::AppendMove(vector_t<std::uint8_t>&& data) {
 }
 
 result_t Writer::AppendConstant(std::span<const std::uint8_t> data) {
+    if (data.empty()) return result::Ok;
     return ResultOf([&] {
         nodes_.push_back(Node::Leaf(data.data(), data.size()));
         root_ = Node::Composite({nodes_.begin(), nodes_.end()});
@@ -62,55 +63,41 @@ result_t Writer::AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* 
 }  // namespace yva::rope_v1
 
 namespace yva::remoting {
-namespace {
 
 using rope_v1::Node;
 
-// Calls the function with every piece of the request data, without the bytes that skip nodes take away.
-template <class Function>
-class RequestDataVisitor final : public rope_v1::IChunkVisitor {
-public:
-    explicit RequestDataVisitor(Function function) : function_(std::move(function)) {}
-
-    void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) override {
-        const std::uint64_t size = end - begin;
-        if (streamWord == (Node::RequestData | Node::SkipMark)) {
-            skip_ += size;
-        } else if (streamWord == Node::RequestData) {
-            const std::uint64_t skipped = std::min(skip_, size);
-            skip_ -= skipped;
-            if (skipped < size) function_(begin + skipped, end);
-        }
-    }
-
-private:
-    Function function_;
-    std::uint64_t skip_ = 0;
-};
-
-}  // namespace
-
 result_t SequentialRopeStreamReader::Assign(const Node& rope) {
-    std::size_t count = 0;
-    result_t code = result::Ok;
-    RequestDataVisitor collect([&](const std::uint8_t* begin, const std::uint8_t* end) {
-        total_ += end - begin;
-        if (count < std::size(few_)) {
-            few_[count] = {begin, end};
-        } else if (Succeeded(code)) {
-            // Between here and the caller are the host's functions: no exception may pass them.
-            code = ResultOf([&] {
-                if (many_.empty()) many_ = vector_t<Chunk>{few_[0], few_[1], few_[2], few_[3]};
-                many_.push_back({begin, end});
-            });
-        }
-        ++count;
+    rope.Accept(*this);
+    if (Succeeded(gathered_)) remaining_ = total_;
+    return gathered_;
+}
+
+void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) {
+    if (streamWord == (Node::RequestData | Node::SkipMark)) skipped_ += end - begin;
+    if (streamWord != Node::RequestData) return;
+    if (skipped_ != 0) {
+        const std::uint64_t skipped = std::min<std::uint64_t>(skipped_, end - begin);
+        skipped_ -= skipped;
+        begin += skipped;
+    }
+    if (begin == end) return;
+    total_ += end - begin;
+    if (count_ < std::size(few_)) {
+        few_[count_++] = {begin, end};
+    } else {
+        AddToMany({begin, end});
+    }
+}
+
+// Between here and the caller of Assign are the host's functions: no exception may pass them.
+void SequentialRopeStreamReader::AddToMany(const Chunk& chunk) {
+    if (Failed(gathered_)) return;
+    gathered_ = ResultOf([&] {
+        if (many_.empty()) many_ = vector_t<Chunk>{few_[0], few_[1], few_[2], few_[3]};
+        many_.push_back(chunk);
+        chunks_ = many_.data();
+        count_ = many_.size();
     });
-    rope.Accept(collect);
-    if (Failed(code)) return code;
-    chunks_ = {many_.empty() ? few_ : many_.data(), count};
-    remaining_ = total_;
-    return result::Ok;
 }
 
 std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size) {
@@ -139,24 +126,23 @@ result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     if (remaining_ < sizeof(word)) return result::InvalidSize;
     remaining_ -= sizeof(word);
     total_ -= sizeof(word);
-    if (Chunk& last = chunks_.back(); last.size() >= sizeof(word)) {
+    if (Chunk& last = chunks_[count_ - 1]; last.size() >= sizeof(word)) {
         last.end -= sizeof(word);
         std::memcpy(&word, last.end, sizeof(word));
-        if (last.size() == 0) chunks_ = chunks_.first(chunks_.size() - 1);
+        if (last.size() == 0) --count_;
         return result::Ok;
     }
     // It may lie in several pieces.
     word = 0;
     for (std::size_t i = 0; i < sizeof(word); ++i) {
-        Chunk& last = chunks_.back();
+        Chunk& last = chunks_[count_ - 1];
         word = word << 8 | *--last.end;
-        if (last.size() == 0) chunks_ = chunks_.first(chunks_.size() - 1);
+        if (last.size() == 0) --count_;
     }
     return result::Ok;
 }
 
-result_t SequentialRopeStreamReader::Join() {
-    if (chunks_.size() - current_ < 2) return result::Ok;
+result_t SequentialRopeStreamReader::JoinPieces() {
     const std::uint64_t start = position();
     vector_t<std::uint8_t> joined;
     if (const result_t code = ResultOf([&] { joined.resize(remaining_); }); Failed(code)) return code;
@@ -169,14 +155,8 @@ result_t SequentialRopeStreamReader::Join() {
     }
     joined_ = std::move(joined);
     chunks_[current_] = {joined_.begin(), joined_.end()};
-    chunks_ = chunks_.first(current_ + 1);
+    count_ = current_ + 1;
     return result::Ok;
-}
-
-void SequentialRopeStreamReader::Skip(std::size_t size) {
-    remaining_ -= size;
-    offset_ += size;
-    while (current_ < chunks_.size() && offset_ >= chunks_[current_].size()) offset_ -= chunks_[current_++].size();
 }
 
 result_t ScopedRopeStream::QueryInterface(std::uint32_t iid, void** out) {

@@ -83,7 +83,7 @@ static_assert(sizeof(Writer) == 104);
 namespace yva::remoting {
 
 // Reads the data of a rope as one sequence, in place.
-class SequentialRopeStreamReader {
+class SequentialRopeStreamReader : private rope_v1::IChunkVisitor {
 public:
     SequentialRopeStreamReader() = default;
     SequentialRopeStreamReader(const SequentialRopeStreamReader&) = delete;
@@ -103,11 +103,15 @@ public:
     result_t ReadTrailingWord(std::uint32_t& word);
 
     // Brings what remains into one piece, if it is not: then Rest shows it, and Skip passes over what was used of it.
-    result_t Join();
+    result_t Join() { return count_ - current_ < 2 ? result::Ok : JoinPieces(); }
     std::span<const std::uint8_t> Rest() const {
         return {remaining_ == 0 ? nullptr : chunks_[current_].begin + offset_, remaining_};
     }
-    void Skip(std::size_t size);
+    void Skip(std::size_t size) {
+        remaining_ -= size;
+        offset_ += size;
+        while (current_ < count_ && offset_ >= chunks_[current_].size()) offset_ -= chunks_[current_++].size();
+    }
 
 private:
     struct Chunk {
@@ -116,15 +120,23 @@ private:
         std::size_t size() const { return end - begin; }
     };
 
+    void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) final;
+    void AddToMany(const Chunk& chunk);
+    result_t JoinPieces();
+
     // Most messages are one or two chunks: those need no memory of their own.
     Chunk few_[4];
     vector_t<Chunk> many_;
     vector_t<std::uint8_t> joined_;
-    std::span<Chunk> chunks_;
+    Chunk* chunks_ = few_;
+    std::size_t count_ = 0;
     std::size_t current_ = 0;  // the chunk where the reader is, and what it has read of it
     std::size_t offset_ = 0;
     std::uint64_t remaining_ = 0;
     std::uint64_t total_ = 0;
+    // While it gathers: what skip nodes still take away, and whether there was memory.
+    std::uint64_t skipped_ = 0;
+    result_t gathered_ = result::Ok;
 };
 
 // A stream of bytes, as the rest of the product passes it on.

@@ -144,12 +144,6 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         code = data.Write(slots, signature.servedReply);
         if (Succeeded(code)) code = data.MoveTo(reply);
         if (Failed(code)) return fail("Failed to serialize output arguments", code);
-        // What a reply lacks is told by its values.
-        static constexpr std::uint32_t noNulls = 0;
-        if (NullsSupported()) code = reply.AppendConstant({reinterpret_cast<const std::uint8_t*>(&noNulls), 4});
-        if (Failed(code)) {
-            return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
-        }
         return result::Ok;
     } catch (...) {
         return result::ReplyFailed;
