@@ -197,6 +197,49 @@ TEST_F(ArgumentsTest, CanBeRecordsThatOnlyTheHostDescribes) {
     EXPECT_EQ(other.tracer.TakeLines().at(0), "YVA remoting: no metainfo for serid ad772f25");
 }
 
+// As somebody needs them who writes a call by hand.
+TEST_F(ArgumentsTest, CanBeWrittenAndReadAsBytes) {
+    using namespace yva::remoting;
+    ArgumentsAbstractionSupplies supplies;
+    supplies.Init(host_.services(true));
+    const yva::TypeDescriptor* list = &argumentList<ByRef<yva::string16_t>, ByRef<std::uint32_t>>;
+    yva::string16_t text(u"a text that needs memory");
+    std::uint32_t number = 7;
+    const ArgumentSlot sent[] = {{&text, 0, {}}, {&number, 0, {}}};
+    SerializedArguments written(supplies);
+    ASSERT_EQ(written.Write(sent, list), Ok);
+    const std::size_t size = written.bytes().size();
+
+    struct Case {
+        const char* name;
+        std::size_t size;
+        result_t code;
+        std::size_t left;
+    };
+    const Case cases[] = {
+        {"all of them", size, Ok, 0},
+        {"something behind them", size + 3, Ok, 3},
+        {"cut short", size - 1, yva::result::InvalidArgument, size - 1},
+        {"nothing", 0, yva::result::InvalidArgument, 0},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.name);
+        std::vector<std::uint8_t> bytes(written.bytes().begin(), written.bytes().end());
+        bytes.resize(each.size);
+        yva::string16_t readText;
+        std::uint32_t readNumber = 0;
+        ArgumentSlot received[] = {{&readText, 0, {}}, {&readNumber, 0, {}}};
+        std::span<const std::uint8_t> data(bytes);
+        EXPECT_EQ(ReadArguments(supplies, received, list, data), each.code);
+        EXPECT_EQ(data.size(), each.left);
+        if (each.code != Ok) continue;
+        EXPECT_EQ(readText, text);
+        EXPECT_EQ(readNumber, number);
+    }
+    supplies.serializer = nullptr;
+    EXPECT_EQ(SerializedArguments(supplies).Write(sent, list), yva::result::NotSupported);
+}
+
 TEST_F(ArgumentsTest, OfAMethodWithoutACallGoNowhere) {
     EXPECT_EQ(proxy_->Method9(), yva::result::NotCarried);
     yva::rope_v1::Writer reply;

@@ -104,6 +104,15 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
     return code;
 }
 
+result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
+                       const TypeDescriptor* list, std::span<const std::uint8_t>& data) {
+    SequentialRopeStreamReader reader;
+    result_t code = reader.Assign(rope_v1::Node::Leaf(data.data(), data.size()));
+    if (Succeeded(code)) code = ReadArguments(supplies, arguments, list, reader);
+    data = data.last(reader.remaining());
+    return code;
+}
+
 ArgumentsAbstraction6::ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments,
                                              ArgumentMarshalContext& call)
     : signature_(signature), arguments_(arguments), call_(call) {

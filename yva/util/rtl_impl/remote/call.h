@@ -87,6 +87,9 @@ private:
 // Fills the slots from what remains in the reader, and moves it behind what was consumed.
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, SequentialRopeStreamReader& reader);
+// The same for bytes that lie together, as SerializedArguments shows them.
+result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
+                       const TypeDescriptor* list, std::span<const std::uint8_t>& data);
 
 // The arguments of a call where it is made: the slots lead to the caller's own variables. Values are built only for
 // those that need one of their own.
