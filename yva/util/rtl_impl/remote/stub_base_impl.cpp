@@ -142,7 +142,13 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         if (Failed(code)) return fail("Failed to marshal output arguments", code);
         SerializedArguments data(*this);
         code = data.Write(slots, signature.servedReply);
-        if (Succeeded(code)) code = data.MoveTo(reply);
+        if (Succeeded(code)) {
+            code = data.MoveTo(reply);
+            // With all of the data in the reply, it was the flags behind it that found no room.
+            if (Failed(code) && data.bytes().empty()) {
+                return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
+            }
+        }
         if (Failed(code)) return fail("Failed to serialize output arguments", code);
         return result::Ok;
     } catch (...) {
