@@ -27,14 +27,8 @@ inline constexpr ValueKind kindOf = [] {
     static_assert(std::is_enum_v<T>, "this type cannot be described");
     return ValueKind{kind::U32};
 }();
-template <Record T>
-inline constexpr ValueKind kindOf<T> = {T::serid, flags::Record};
-template <class T, std::size_t N>
-inline constexpr ValueKind kindOf<std::array<T, N>> = kindOf<T>;
-template <class T>
-inline constexpr ValueKind kindOf<owned_struct_t<T>> = {T::serid, flags::Owned};
 template <>
-inline constexpr ValueKind kindOf<any_struct_t> = {kind::Any, flags::Owned};
+inline constexpr ValueKind kindOf<bool> = {kind::Bool};
 template <>
 inline constexpr ValueKind kindOf<char> = {kind::Char};
 template <>
@@ -50,17 +44,23 @@ inline constexpr ValueKind kindOf<std::int32_t> = {kind::U32, flags::Signed};
 template <>
 inline constexpr ValueKind kindOf<std::int64_t> = {kind::U64, flags::Signed};
 template <>
-inline constexpr ValueKind kindOf<string8_t> = {kind::String8};
-template <>
-inline constexpr ValueKind kindOf<bool> = {kind::Bool};
-template <>
 inline constexpr ValueKind kindOf<datetime_t> = {kind::DateTime};
 template <>
 inline constexpr ValueKind kindOf<plain4_t> = {kind::Plain4};
-template <std::derived_from<VariantValue> T>
-inline constexpr ValueKind kindOf<T> = {kind::Variant};
+template <>
+inline constexpr ValueKind kindOf<string8_t> = {kind::String8};
 template <>
 inline constexpr ValueKind kindOf<string16_t> = {kind::String16};
+template <std::derived_from<VariantValue> T>
+inline constexpr ValueKind kindOf<T> = {kind::Variant};
+template <Record T>
+inline constexpr ValueKind kindOf<T> = {T::serid, flags::Record};
+template <class T>
+inline constexpr ValueKind kindOf<owned_struct_t<T>> = {T::serid, flags::Owned};
+template <>
+inline constexpr ValueKind kindOf<any_struct_t> = {kind::Any, flags::Owned};
+template <class T, std::size_t N>
+inline constexpr ValueKind kindOf<std::array<T, N>> = kindOf<T>;
 
 // Helpers and references, one per type, shared by all tables.
 template <class T>

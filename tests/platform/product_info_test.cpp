@@ -1,6 +1,7 @@
 #include "platform/product_info/product_info.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -26,7 +27,7 @@ protected:
         std::remove(registry_.c_str());
     }
 
-    const std::string registry_ = testing::TempDir() + "product_info_test_registry";
+    const std::string registry_ = testing::TempDir() + "product_info_test" + std::to_string(getpid());
 };
 
 TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {

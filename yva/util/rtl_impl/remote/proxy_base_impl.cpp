@@ -1,7 +1,6 @@
 #include "yva/util/rtl_impl/remote/proxy_base_impl.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "yva/util/rtl_impl/remote/priority.h"
 #include "yva/util/rtl_impl/remote/stub_base_impl.h"
