@@ -203,8 +203,12 @@ public:
         At<yva::range_t<std::uint8_t>>(value) = {};
     }
     void Sequence(std::uint8_t* container, const FieldEntry& entry, const yva::SerVectorHelper& helper) {
+        // Where a record refers to a vector, nothing of it is its own. An argument does so too, but has no name.
+        if ((entry.flags & yva::flags::ByPointer) != 0 && *entry.name != '\0') Refuse();
         const std::uint32_t plain = PlainSize(entry.kind);
         const std::uint32_t count = Count(plain ? plain : 1);
+        // What a range leads to belongs to somebody else, too.
+        if (entry.size == sizeof(yva::range_t<std::uint8_t>) && count != 0) Refuse(yva::result::Unexpected);
         std::uint32_t elementSize = 0;
         helper.GetElementSize(&elementSize);
         // Room for elements that are larger than their bytes is made as they arrive, lest a short message take it all.

@@ -52,11 +52,14 @@ TEST_F(AppCoreTest, PolicyDataRefersToWhatOthersOwn) {
         EXPECT_EQ(copy.config.object, nullptr);
         EXPECT_EQ(copy.config.allocator, nullptr);
 
-        // Nobody would free what is read.
+        // Nobody would free what is read, and what is there belongs to others.
         PolicyData empty;
         EXPECT_EQ(Read(written, empty), InvalidArgument);
+        texts[0] = u"other";
+        EXPECT_EQ(Read(written, data), InvalidArgument);
+        EXPECT_EQ(texts[0], u"other");
+        EXPECT_EQ(data.config.object, owned.object());
     }
-    EXPECT_EQ(texts[0], u"level");
     EXPECT_EQ(allocator_.references(), 0u);
     EXPECT_EQ(allocator_.blocks(), 0);
 }

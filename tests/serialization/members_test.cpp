@@ -133,7 +133,7 @@ protected:
     host::Serializer serializer_{provider_, allocator_};
 };
 
-TEST_F(MemberValuesTest, WhatARangeLeadsToIsWrittenButNeverReadIntoNothing) {
+TEST_F(MemberValuesTest, WhatARangeLeadsToIsWrittenButNeverRead) {
     char text[] = "text";
     Header header{{text, text + 4}};
     std::uint8_t body[] = {1, 2, 3};
@@ -145,6 +145,16 @@ TEST_F(MemberValuesTest, WhatARangeLeadsToIsWrittenButNeverReadIntoNothing) {
         EXPECT_EQ(Read(bytes, read), Unexpected);
         EXPECT_EQ(read.url.end, nullptr);
         EXPECT_EQ(read.body.end, nullptr);
+
+        // Nor into what somebody has lent.
+        char lent[] = "lent";
+        Header lentHeader{{lent, lent + 4}};
+        std::uint8_t lentBody[] = {7, 8, 9};
+        read = {{lent, lent + 4}, {&lentHeader, &lentHeader + 1}, {lentBody, lentBody + 3}};
+        EXPECT_EQ(Read(bytes, read), Unexpected);
+        EXPECT_STREQ(lent, "lent");
+        EXPECT_EQ(lentHeader.name.end, lent + 4);
+        EXPECT_EQ(lentBody[0], 7);
     }
     std::string bytes;
     EXPECT_EQ(Write(Request{.body = {body, body + 3}}, bytes), Ok);
