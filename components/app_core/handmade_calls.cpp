@@ -12,15 +12,20 @@ result_t ReceiveObject(IConnection& connection, std::uint64_t handle, std::uint3
         if (place) *place = nullptr;
         return result::Ok;
     }
+    void* object = nullptr;
     result_t code = result::Ok;
     if (place) {
         intrusive_ptr<IObjectHandles> handles;
         code = connection.QueryInterface(IObjectHandles::iid, handles.Receive());
         if (Succeeded(code)) {
-            code = handles ? handles->CreateProxy(handle, &connection, iid, place) : result::InterfaceNotSupported;
+            code = handles ? handles->CreateProxy(handle, &connection, iid, &object) : result::InterfaceNotSupported;
         }
     }
-    if (!place || Failed(code)) connection.ReleaseHandle(handle, 1);
+    if (place && Succeeded(code)) {
+        *place = object;
+    } else {
+        connection.ReleaseHandle(handle, 1);
+    }
     return code;
 }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "components/app_core/settings.h"
 #include "components/app_core/update_storage.h"
 #include "host/connection.h"
@@ -120,6 +122,11 @@ struct Wire final : host::Service<IConnection> {
                          yva::vector_t<std::uint8_t>* reply) override {
         const result_t code = connection.SendReceive(handle, method, size, data, reply);
         if (yva::Succeeded(code)) reply->resize(replySize);
+        if (takesObjectsBack) {
+            std::uint64_t given = 0;
+            std::memcpy(&given, &(*reply)[8], sizeof(given));
+            connection.ReleaseHandle(given, 1);
+        }
         return code;
     }
     result_t ReleaseHandle(std::uint64_t handle, std::uint32_t count) override {
@@ -131,6 +138,7 @@ struct Wire final : host::Service<IConnection> {
     IConnection& connection;
     std::uint32_t hidden = 1;  // an interface that it does not offer
     std::size_t replySize = 16;
+    bool takesObjectsBack = false;  // so that the handle in the reply stands for nothing
 };
 
 class HandmadeCallsTest : public testing::Test {
@@ -258,6 +266,10 @@ TEST_F(HandmadeCallsTest, AnObjectFactoryAnswersWithoutATrace) {
     auto* untouched = reinterpret_cast<yva::IObject*>(&factory_);
     wire_.hidden = IObjectHandles::iid;
     EXPECT_EQ(make(&untouched), ReplyFailed);
+    wire_.hidden = 1;
+    wire_.takesObjectsBack = true;
+    EXPECT_EQ(make(&untouched), ReplyFailed);
+    wire_.takesObjectsBack = false;
     factory_.answer = Code(0x80000045);
     EXPECT_EQ(make(&untouched), Code(0x80000045));
     wire_.replySize = 15;
