@@ -147,4 +147,31 @@ TEST_F(ProxyStubFactoryTest, RefusesWhatItCannotMake) {
     EXPECT_EQ(factory->CreateStub(iid, &host_.tracer, &out), InterfaceNotSupported);
 }
 
+// Has all services of another one, until it throws.
+struct FailingLocator final : host::Service<yva::IServiceLocator> {
+    explicit FailingLocator(yva::IServiceLocator& to) : locator(to) {}
+    yva::result_t GetService(std::uint32_t iid, std::uint32_t reserved, void** out) override {
+        if (throws) throw std::runtime_error("no services");
+        return locator.GetService(iid, reserved, out);
+    }
+    yva::IServiceLocator& locator;
+    bool throws = false;
+};
+
+TEST_F(ProxyStubFactoryTest, LetsNoExceptionOfALocatorThrough) {
+    FailingLocator locator(host_.locator);
+    const yva::ObjectClass& component = shelves::classes[1];
+    const std::uint32_t iid = books::IReader::iid;
+    yva::intrusive_ptr<IPSFactoryRegistry2> registry;
+    yva::intrusive_ptr<IPSFactory> factory;
+    ASSERT_EQ(component.create(&locator, component.table, IPSFactoryRegistry2::iid, registry.Receive()), Ok);
+    ASSERT_EQ(registry->GetFactoryForInterface(iid, reinterpret_cast<IPSFactory**>(factory.Receive())), Ok);
+    locator.throws = true;
+    void* out = nullptr;
+    EXPECT_EQ(factory->CreateProxy(iid, &connection_.client, 1, &out), UnknownException);
+    EXPECT_EQ(factory->CreateStub(iid, &host_.tracer, &out), UnknownException);
+    EXPECT_EQ(component.create(&locator, component.table, 0, &out), UnknownException);
+    EXPECT_EQ(out, nullptr);
+}
+
 }  // namespace

@@ -4,7 +4,7 @@ namespace yva {
 
 result_t TraceObjectConstructionException(IServiceLocator* locator) {
     intrusive_ptr<ITracer> tracer;
-    if (!locator || Failed(GetService(locator, tracer))) return CurrentExceptionToResultCode();
+    ResultOf([&] { GetService(locator, tracer); });  // it may be the locator that throws
     return TraceCurrentException({tracer.get(), "Exception during object construction: ", 300});
 }
 

@@ -66,7 +66,7 @@ struct FactoryServices::Record : CreationRecord {
 };
 
 result_t FactoryServices::CreateProxyHere(const ProxyStubTableRow* row, IConnection* connection, std::uint64_t handle,
-                                          void** out) const {
+                                          void** out) const try {
     if (!row) return result::NotFound;
     Record record(*this);
     record.connection = connection;
@@ -74,12 +74,16 @@ result_t FactoryServices::CreateProxyHere(const ProxyStubTableRow* row, IConnect
     record.marshaller = record.ownMarshaller.get();
     if (!record.IsComplete() || !record.marshaller) return result::InterfaceNotSupported;
     return CreateProxyFrom(row, record, handle, out);
+} catch (...) {
+    return CurrentExceptionToResultCode();
 }
 
-result_t FactoryServices::CreateStubHere(const ProxyStubTableRow* row, IObject* target, void** out) const {
+result_t FactoryServices::CreateStubHere(const ProxyStubTableRow* row, IObject* target, void** out) const try {
     if (!row) return result::NotFound;
     const Record record(*this);
     return record.IsComplete() ? CreateStubFrom(row, record, target, out) : result::InterfaceNotSupported;
+} catch (...) {
+    return CurrentExceptionToResultCode();
 }
 
 result_t ProxyStubStaticFactoryImpl::CreateProxy(std::uint32_t iid, const CreationContext* context,
