@@ -147,11 +147,13 @@ std::uint64_t Endpoint::AddExport(std::uint32_t iid, yva::IObject* object) {
     return lastHandle_;
 }
 
-result_t Endpoint::CreateProxy(std::uint64_t handle, std::uint32_t iid, void** proxy) {
-    return UnmarshalObject(handle, iid, proxy);
+result_t Endpoint::UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void** object) {
+    const result_t code = FindProxy(handle, iid, object);
+    if (yva::Failed(code)) peer_->Forget(handle, 1);  // nobody else gives it up
+    return code;
 }
 
-result_t Endpoint::UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void** object) {
+result_t Endpoint::FindProxy(std::uint64_t handle, std::uint32_t iid, void** object) {
     *object = nullptr;
     const Export entry = peer_->Find(handle);
     if (!entry.object || entry.iid != iid) return NotFound;

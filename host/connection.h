@@ -55,15 +55,18 @@ public:
 
     result_t CreateStubHandle(std::uint32_t iid, void* object, std::uint64_t* handle) override;
     result_t MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) override;
-    result_t CreateProxy(std::uint64_t handle, std::uint32_t iid, void** proxy) override;
+    result_t CreateProxy(std::uint64_t handle, std::uint32_t iid, void** proxy) override {
+        return UnmarshalObject(handle, iid, proxy);
+    }
     result_t UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void** object) override;
     result_t OfferFinalRelease(std::uint64_t handle, DestroyProxy destroy) override;
 
     result_t CreateHandle(std::uint32_t iid, yva::IObject* object, std::uint64_t* handle) override {
         return MarshalObject(iid, object, handle);
     }
+    // Who asks for a proxy here gives the handle up when there is none.
     result_t CreateProxy(std::uint64_t handle, IConnection*, std::uint32_t iid, void** proxy) override {
-        return UnmarshalObject(handle, iid, proxy);
+        return FindProxy(handle, iid, proxy);
     }
 
     result_t Unused1() override { return yva::result::NotImplemented; }
@@ -86,6 +89,7 @@ private:
     class CallContext;
 
     std::uint64_t AddExport(std::uint32_t iid, yva::IObject* object);
+    result_t FindProxy(std::uint64_t handle, std::uint32_t iid, void** object);
     Export Find(std::uint64_t handle) const;
     void Forget(std::uint64_t handle, std::uint64_t count);
 

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "components/authentication/authentication.h"
+#include "tests/support/memory.h"
 #include "tests/support/module.h"
 
 namespace {
@@ -57,6 +58,21 @@ TEST(ConnectionTest, EndsWhileEachSideHoldsTheOther) {
         std::uint64_t handle = 0;
         EXPECT_EQ(connection.client.MarshalObject(ITextQuery::iid, client, &handle), Ok);
     }
+    EXPECT_EQ(query.references(), 0u);
+}
+
+TEST(ConnectionTest, LetsAnObjectGoForWhichThereIsNoProxy) {
+    host::Host host{test::module};
+    Query query;
+    host::Connection connection{host};
+    std::uint64_t handle = 0;
+    ASSERT_EQ(connection.server.MarshalObject(ITextQuery::iid, &query, &handle), Ok);
+    void* proxy = nullptr;
+    {
+        const test::MemoryLimit limit(0);
+        EXPECT_EQ(connection.client.UnmarshalObject(handle, ITextQuery::iid, &proxy), yva::result::OutOfMemory);
+    }
+    EXPECT_EQ(connection.server.exports(), 0u);
     EXPECT_EQ(query.references(), 0u);
 }
 
