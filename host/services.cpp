@@ -1,6 +1,7 @@
 #include "host/services.h"
 
 #include <cstdlib>
+#include <memory>
 #include <utility>
 
 namespace host {
@@ -45,9 +46,9 @@ result_t Tracer::Open(std::uint32_t level, yva::TraceRecord* record, std::uint64
 }
 
 result_t Tracer::Commit(char* buffer, std::uint64_t size) {
+    const std::unique_ptr<char, decltype(&std::free)> owned(buffer, std::free);
     const std::lock_guard lock(mutex_);
     lines_.emplace_back(buffer, size);
-    std::free(buffer);
     return Ok;
 }
 
