@@ -1,5 +1,7 @@
 #include "host/connection.h"
 
+#include <cstdio>
+#include <stdexcept>
 #include <utility>
 
 #include "yva/rtl/exception.h"
@@ -212,6 +214,14 @@ void Endpoint::Forget(std::uint64_t handle, std::uint64_t count) {
         exports_.erase(found);
     }
     if (gone.stub) gone.stub->ReleaseHeldObjects();
+}
+
+// Without one both sides would share the object itself, and no call would go through the module.
+void Connection::RequireFactory(std::uint32_t iid) const {
+    if (host_.FindFactory(iid)) return;
+    char text[80];
+    std::snprintf(text, sizeof(text), "no factory of the module serves interface 0x%08x", iid);
+    throw std::runtime_error(text);
 }
 
 }  // namespace host

@@ -110,7 +110,7 @@ private:
 class Connection {
 public:
     explicit Connection(Host& host, const ConnectionOptions& options = {})
-        : client(host, options, {}), server(host, options, options.client) {
+        : client(host, options, {}), server(host, options, options.client), host_(host) {
         client.ConnectTo(server);
         server.ConnectTo(client);
     }
@@ -120,9 +120,11 @@ public:
         client.Disconnect();
     }
 
-    // A proxy on the client's side for an object on the server's.
+    // A proxy on the client's side for an object on the server's; null when the server disconnects meanwhile. Throws
+    // std::runtime_error for an interface that the module doesn't serve.
     template <class Interface>
     yva::intrusive_ptr<Interface> Connect(Interface* object) {
+        RequireFactory(Interface::iid);
         std::uint64_t handle = 0;
         yva::intrusive_ptr<Interface> proxy;
         server.MarshalObject(Interface::iid, object, &handle);
@@ -132,6 +134,11 @@ public:
 
     Endpoint client;
     Endpoint server;
+
+private:
+    void RequireFactory(std::uint32_t iid) const;
+
+    Host& host_;
 };
 
 }  // namespace host

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <stdexcept>
 
 #include "components/authentication/authentication.h"
 #include "tests/support/memory.h"
@@ -36,6 +37,22 @@ TEST(ConnectionTest, GivesEveryCallTheIdentityOfItsOwnCaller) {
     EXPECT_EQ(inner.identity, "second");
     EXPECT_EQ(outer.identity, "first");
     EXPECT_EQ(host::CurrentIdentity(), "");
+}
+
+struct IUnknown : yva::IObject {
+    static constexpr std::uint32_t iid = 0x1234abcd;
+};
+
+TEST(ConnectionTest, SaysWhichInterfaceNobodyServes) {
+    host::Host host{test::module};
+    host::Connection connection{host};
+    host::Service<IUnknown> object;
+    try {
+        connection.Connect<IUnknown>(&object);
+        FAIL() << "there is a proxy";
+    } catch (const std::runtime_error& error) {
+        EXPECT_STREQ(error.what(), "no factory of the module serves interface 0x1234abcd");
+    }
 }
 
 // Lives until its last reference, and holds on to the other side until then.
