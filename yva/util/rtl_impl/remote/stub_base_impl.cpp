@@ -72,6 +72,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
             ((line << "YVA remoting, InvokeAbstractedMethod6: ") << ... << parts) << CallNotation{shown};
         });
     };
+    // Some lines show the method id as it came, with the flag of a priority, and the others only the method's index.
     const RemoteCallHeader indexed{header.iid, header.index(), header.staticAttributes};
 
     intrusive_ptr<IObjectMarshaller> marshaller;
