@@ -40,7 +40,7 @@ protected:
 private:
     static void Destroy(IObject* proxy) { reinterpret_cast<ProxyBase6*>(proxy + 1)->~ProxyBase6(); }
 
-    result_t Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* arguments,
+    result_t Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* slots,
                       ArgumentMarshalContext& call) const;
     result_t DoSendReceiveWithRopes(std::uint16_t methodId, const rope_v1::Node& request, rope_v1::Writer& reply) const;
 
