@@ -15,10 +15,10 @@ namespace {
 using antimalware::unwanted_products::UnwantedProductInformation;
 using yva::IStructMetaInfoRegistry;
 
-// The largest registry there is, that of report_service.
+// The largest registry there is, that of the settings.
 yva::intrusive_ptr<IStructMetaInfoRegistry> Registry(host::Locator& locator, const host::Module& module) {
     yva::intrusive_ptr<IStructMetaInfoRegistry> registry;
-    module.Create(locator, 0x75ada020, registry);
+    module.Create(locator, 0xeaa49df6, registry);
     return registry;
 }
 
