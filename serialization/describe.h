@@ -128,8 +128,11 @@ struct Describe<range_t<T>> {
 };
 template <Record T>
 struct Describe<range_t<T>> {
-    static constexpr TypeReference reference{
-        .flags = flags::RecordRange, .size = sizeof(range_t<T>), .inner = &rangeHelper<T>, .slot = &descriptorSlot<T>};
+    // Only the helper knows the descriptor of the elements: the slot is that of the range, which has none.
+    static constexpr TypeReference reference{.flags = flags::RecordRange,
+                                             .size = sizeof(range_t<T>),
+                                             .inner = &rangeHelper<T>,
+                                             .slot = &descriptorSlot<range_t<T>>};
     static constexpr FieldEntry entry{
         .kind = T::serid, .flags = flags::RecordRange, .size = sizeof(range_t<T>), .reference = &reference};
 };

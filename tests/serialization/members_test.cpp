@@ -107,7 +107,10 @@ TEST(MembersTest, EachFormHasItsEntry) {
     }
     const auto& range = *static_cast<const yva::TypeReference*>(requestFields[1].reference);
     EXPECT_EQ(range.inner, &yva::rangeHelper<Header>);
-    EXPECT_EQ(*range.slot, &Header::typeDescriptor);
+    EXPECT_EQ(*range.slot, nullptr);
+    const yva::TypeDescriptor* element = nullptr;
+    EXPECT_EQ(yva::rangeHelper<Header>.GetElementDescriptor(&element), Ok);
+    EXPECT_EQ(element, &Header::typeDescriptor);
 }
 
 class MemberValuesTest : public testing::Test {
