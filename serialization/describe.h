@@ -155,11 +155,12 @@ struct Describe<optional_t<T>> {
 
 template <class T>
 inline constinit const TypeReference keptOptionalReference{.flags = flags::KeptOptional, .size = sizeof(T)};
+// Hosts know it without the padding behind the byte.
 template <class T>
 struct Describe<kept_optional_t<T>> {
     static constexpr FieldEntry entry{.kind = kindOf<T>.code,
                                       .flags = flags::Optional,
-                                      .size = sizeof(kept_optional_t<T>),
+                                      .size = sizeof(T) + 1,
                                       .reference = &keptOptionalReference<T>};
 };
 
