@@ -37,14 +37,13 @@ public:
         void* aligned = memory_.data();
         std::size_t space = memory_.size();
         std::align(storageAlignment, signature.storageSize, aligned, space);
-        call_.memory = static_cast<std::byte*>(aligned);
         supplies_.Init(host.services(true));
-        values_.emplace(signature, slots_, call_);
-        EXPECT_EQ(values_->Prepare(), Ok);
+        call_.emplace(supplies_, nullptr, signature, slots_, aligned);
+        EXPECT_EQ(call_->Prepare(), Ok);
     }
 
     ArgumentSlot* slots() { return slots_ + 1; }
-    result_t& result() { return call_.answer; }
+    result_t& result() { return call_->answer; }
     void Fill(const yva::TypeDescriptor* list) {
         Sample(slots_, list);
         for (std::size_t i = 0; i < signature_.count; ++i) {
@@ -84,7 +83,7 @@ public:
         } else if (form == &forms::nullableValue) {
             slots()[index].word = 0;
             if (argument.storage->destroy) argument.storage->destroy(value);
-            call_.Construct(argument);
+            call_->Construct(argument);
         } else if (form == &forms::inObject || form == &forms::outObject) {
             value = nullptr;
         } else {
@@ -111,8 +110,7 @@ private:
     std::vector<std::byte> memory_;
     ArgumentSlot slots_[1 + maximumArguments];
     ArgumentsAbstractionSupplies supplies_;
-    ArgumentMarshalContext call_{nullptr, supplies_, nullptr};
-    std::optional<CallAbstraction6> values_;
+    std::optional<CallAbstraction6> call_;
 };
 
 // Where a call ends: a connection that keeps the request and answers with a reply that was laid out for it.

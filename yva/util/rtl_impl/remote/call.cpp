@@ -11,11 +11,11 @@ namespace {
 
 // Does a step for all arguments whose form has one.
 template <ArgumentForm::Step ArgumentForm::*step>
-result_t ForEach(const Signature& signature, ArgumentSlot* slots, ArgumentMarshalContext& call) {
-    for (std::uint32_t left = signature.formed; left != 0; left &= left - 1) {
-        const RemoteArgument3& argument = signature.arguments[std::countr_zero(left)];
+result_t ForEach(ArgumentMarshalContext& call) {
+    for (std::uint32_t left = call.signature.formed; left != 0; left &= left - 1) {
+        const RemoteArgument3& argument = call.signature.arguments[std::countr_zero(left)];
         if (!(argument.form->*step)) continue;
-        const result_t code = (argument.form->*step)(call, argument, slots[argument.position]);
+        const result_t code = (argument.form->*step)(call, argument, call.slots[argument.position]);
         if (Failed(code)) return code;
     }
     return result::Ok;
@@ -113,37 +113,31 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
     return code;
 }
 
-ArgumentsAbstraction6::ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments,
-                                             ArgumentMarshalContext& call)
-    : signature_(signature), arguments_(arguments), call_(call) {
-    arguments_[0].value = &call.answer;
-}
-
 ArgumentsAbstraction6::~ArgumentsAbstraction6() {
-    for (std::uint32_t left = signature_.formed; left != 0; left &= left - 1) {
-        const RemoteArgument3& argument = signature_.arguments[std::countr_zero(left)];
-        if (argument.form->finish) argument.form->finish(call_, argument, arguments_[argument.position]);
+    for (std::uint32_t left = signature.formed; left != 0; left &= left - 1) {
+        const RemoteArgument3& argument = signature.arguments[std::countr_zero(left)];
+        if (argument.form->finish) argument.form->finish(*this, argument, slots[argument.position]);
     }
 }
 
 result_t ArgumentsAbstraction6::Marshal() {
-    return ForEach<&ArgumentForm::send>(signature_, arguments_, call_);
+    return ForEach<&ArgumentForm::send>(*this);
 }
 
 result_t ArgumentsAbstraction6::Demarshal() {
-    const result_t code = ForEach<&ArgumentForm::receive>(signature_, arguments_, call_);
-    call_.complete = Succeeded(code);
+    const result_t code = ForEach<&ArgumentForm::receive>(*this);
+    complete = Succeeded(code);
     return code;
 }
 
-CallAbstraction6::CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call)
-    : signature_(signature), arguments_(arguments), call_(call) {
-    arguments_[0].value = &call.answer;
+CallAbstraction6::CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
+                                   const Signature& signature, ArgumentSlot* slots, void* memory)
+    : ArgumentMarshalContext(supplies, marshaller, signature, slots, memory) {
     std::size_t built = 0;
     try {
-        for (; built < signature_.count; ++built) {
-            const RemoteArgument3& argument = signature_.arguments[built];
-            arguments_[argument.position] = {call.Construct(argument), 0, {0}};
+        for (; built < signature.count; ++built) {
+            const RemoteArgument3& argument = signature.arguments[built];
+            slots[argument.position] = {Construct(argument), 0, {0}};
         }
     } catch (...) {
         Destroy(built);
@@ -152,25 +146,25 @@ CallAbstraction6::CallAbstraction6(const Signature& signature, ArgumentSlot* arg
 }
 
 CallAbstraction6::~CallAbstraction6() {
-    Destroy(signature_.count);
+    Destroy(signature.count);
 }
 
 void CallAbstraction6::Destroy(std::size_t count) {
-    for (const RemoteArgument3& argument : std::span(signature_.arguments, count)) {
-        if (argument.storage->destroy) argument.storage->destroy(call_.Room(argument));
+    for (const RemoteArgument3& argument : std::span(signature.arguments, count)) {
+        if (argument.storage->destroy) argument.storage->destroy(Room(argument));
     }
 }
 
 result_t CallAbstraction6::Prepare() {
-    return ForEach<&ArgumentForm::prepare>(signature_, arguments_, call_);
+    return ForEach<&ArgumentForm::prepare>(*this);
 }
 
 result_t CallAbstraction6::Demarshal() {
-    return ForEach<&ArgumentForm::accept>(signature_, arguments_, call_);
+    return ForEach<&ArgumentForm::accept>(*this);
 }
 
 result_t CallAbstraction6::Marshal() {
-    return ForEach<&ArgumentForm::answer>(signature_, arguments_, call_);
+    return ForEach<&ArgumentForm::answer>(*this);
 }
 
 }  // namespace yva::remoting

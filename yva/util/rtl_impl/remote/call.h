@@ -45,14 +45,24 @@ struct ArgumentsAbstractionSupplies {
 
 // What the steps of one call share on one side.
 struct ArgumentMarshalContext {
-    IObjectMarshaller* marshaller;
+    ArgumentMarshalContext(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
+                           const Signature& signature, ArgumentSlot* slots, void* memory)
+        : supplies(supplies), marshaller(marshaller), signature(signature), slots(slots), memory(memory) {
+        slots[0].value = &answer;
+    }
+    ArgumentMarshalContext(const ArgumentMarshalContext&) = delete;
+    ArgumentMarshalContext& operator=(const ArgumentMarshalContext&) = delete;
+
     const ArgumentsAbstractionSupplies& supplies;
-    std::byte* memory;             // signature.storageSize bytes: room for a value of each argument
-    std::uint32_t nullFlags = 0;   // of the request; bit i: argument i was a null pointer
+    IObjectMarshaller* const marshaller;
+    const Signature& signature;
+    ArgumentSlot* const slots;     // of the result and the arguments
+    void* const memory;            // signature.storageSize bytes: room for a value of each argument
+    std::uint32_t nullFlags = 0;   // of the last message; bit i: argument i was a null pointer
     result_t answer = result::Ok;  // of the method
     bool complete = false;         // all of the reply is there
 
-    void* Room(const RemoteArgument3& argument) const { return memory + argument.offset; }
+    void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     void* Construct(const RemoteArgument3& argument) const;
     void MarkNull(const RemoteArgument3& argument) { nullFlags |= 1u << argument.position; }
     bool IsNull(const RemoteArgument3& argument) const { return (nullFlags >> argument.position & 1) != 0; }
@@ -91,28 +101,24 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, std::span<const std::uint8_t>& data);
 
-// The arguments of a call where it is made: the slots lead to the caller's own variables. Values are built only for
-// those that need one of their own.
-class ArgumentsAbstraction6 {
+// A call where it is made: the slots lead to the caller's own variables. Values are built only for those that need one
+// of their own.
+class ArgumentsAbstraction6 : public ArgumentMarshalContext {
 public:
-    ArgumentsAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call);
+    using ArgumentMarshalContext::ArgumentMarshalContext;
     ~ArgumentsAbstraction6();
 
     // Before the request is written.
     result_t Marshal();
     // After the reply was read.
     result_t Demarshal();
-
-private:
-    const Signature& signature_;
-    ArgumentSlot* arguments_;
-    ArgumentMarshalContext& call_;
 };
 
-// The arguments of a call where it is served: the slots lead to values of its own.
-class CallAbstraction6 {
+// A call where it is served: the slots lead to values of its own.
+class CallAbstraction6 : public ArgumentMarshalContext {
 public:
-    CallAbstraction6(const Signature& signature, ArgumentSlot* arguments, ArgumentMarshalContext& call);
+    CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
+                     const Signature& signature, ArgumentSlot* slots, void* memory);
     ~CallAbstraction6();
 
     // Before the request is read.
@@ -124,10 +130,6 @@ public:
 
 private:
     void Destroy(std::size_t count);
-
-    const Signature& signature_;
-    ArgumentSlot* arguments_;
-    ArgumentMarshalContext& call_;
 };
 
 }  // namespace yva::remoting

@@ -30,87 +30,92 @@ std::uint32_t ProxyBase6::ReleaseReference() {
     return 0;
 }
 
-result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
-                                      ArgumentSlot* arguments) const noexcept {
-    const MethodRow& method = interface.methods[index];
-    const RemoteCallHeader header{interface.iid, index, method.staticAttributes};
-    try {
-        ArgumentMarshalContext call{marshaller_.get(), *this,
-                                    static_cast<std::byte*>(__builtin_alloca(method.signature->storageSize))};
-        const result_t code = Exchange(header, method, arguments, call);
-        return Failed(code) ? code : call.answer;
-    } catch (...) {
-        return CurrentExceptionToResultCode();
-    }
+template <class... Parts>
+void ProxyBase6::TraceCall(const RemoteCallHeader& header, const Parts&... parts) const {
+    Trace(tracer.get(), 800, [&](TraceStream& line) {
+        ((line << "YVA remoting, SyncMethodProxy5: ") << ... << parts) << CallNotation{header, header.index(), handle_};
+    });
 }
 
-result_t ProxyBase6::Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* slots,
-                              ArgumentMarshalContext& call) const {
-    const auto trace = [&](const auto&... parts) {
-        Trace(tracer.get(), 800, [&](TraceStream& line) {
-            ((line << "YVA remoting, SyncMethodProxy5: ") << ... << parts) << CallNotation{header, handle_};
-        });
-    };
+result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
+                                      ArgumentSlot* slots) const noexcept try {
     if (!connection_) return result::CallFailed;
+    const MethodRow& method = interface.methods[index];
+    const RemoteCallHeader header{interface.iid, index, method.staticAttributes};
+    const Signature& signature = *method.signature;
+    void* memory = __builtin_alloca(signature.storageSize);
+    ArgumentsAbstraction6 call(*this, marshaller_.get(), signature, slots, memory);
+    rope_v1::Writer reply;
+    if (const result_t code = SendRequest(header, call, reply); Failed(code)) return code;
+    return ReadReply(header, call, reply.root());
+} catch (...) {
+    return CurrentExceptionToResultCode();
+}
 
-    ArgumentsAbstraction6 arguments(*method.signature, slots, call);
-    if (const result_t code = arguments.Marshal(); Failed(code)) {
-        trace("Cannot marshal input arguments. errCode = ", ResultNotation{code});
+// The two halves of a call are inline, as they have only one caller: that saves a few nanoseconds.
+inline result_t ProxyBase6::SendRequest(const RemoteCallHeader& header, ArgumentsAbstraction6& call,
+                                        rope_v1::Writer& reply) const {
+    if (const result_t code = call.Marshal(); Failed(code)) {
+        TraceCall(header, "Cannot marshal input arguments. errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
     SerializedArguments data(*this);
-    if (const result_t code = data.Write(slots, method.signature->sentRequest); Failed(code)) {
-        trace("Serialization of input arguments failed, errCode = ", ResultNotation{code});
+    if (const result_t code = data.Write(call.slots, call.signature.sentRequest); Failed(code)) {
+        TraceCall(header, "Serialization of input arguments failed, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
 
-    std::uint16_t methodId = header.index();
+    std::uint16_t methodId = header.methodId;
     CallPriority priority;
     const std::uint16_t travelling = header.staticAttributes & CallPriority::AllParts;
     if (travelling != 0 && priority.Capture(travelling) != 0) {
-        trace("priority will be set for call");
+        TraceCall(header, "priority will be set for call");
         methodId |= RemoteCallHeader::PriorityAttached;
     }
     // What is not sent stays an empty part.
     const Node parts[] = {
         Node::Leaf(data.bytes().data(), data.bytes().size()),
         NullsSupported() ? Node::Leaf(&call.nullFlags, sizeof(call.nullFlags)) : Node(),
-        methodId != header.index() ? Node::Leaf(&priority, sizeof(priority)) : Node(),
+        methodId != header.methodId ? Node::Leaf(&priority, sizeof(priority)) : Node(),
     };
-    rope_v1::Writer reply;
     if (const result_t code = DoSendReceiveWithRopes(methodId, Node::Composite(parts), reply); Failed(code)) {
-        trace("SendReceive failed, errCode = ", ResultNotation{code});
+        TraceCall(header, "SendReceive failed, errCode = ", ResultNotation{code});
         return SendFailure(code);
     }
+    return result::Ok;
+}
 
+inline result_t ProxyBase6::ReadReply(const RemoteCallHeader& header, ArgumentsAbstraction6& call,
+                                      const Node& reply) const {
     SequentialRopeStreamReader reader;
-    if (const result_t code = reader.Assign(reply.root()); Failed(code)) {
+    if (const result_t code = reader.Assign(reply); Failed(code)) {
         TraceFailedCheck(tracer.get(), "reader.Assign(in, stream_ids::RequestData)", code,
                          "YVA remoting, SyncMethodProxy5: cannot process reply");
         return code;
     }
     if (reader.total() == 0) {
-        trace("Illegal reply size = ", 0u);
+        TraceCall(header, "Illegal reply size = ", 0u);
         return result::ReplyFailed;
     }
     if (const result_t code = ReadNullFlags(reader, call); Failed(code)) {
-        trace("Cannot append a collection of null flags to the serialized arguments. errCode = ", ResultNotation{code});
+        TraceCall(header, "Cannot append a collection of null flags to the serialized arguments. errCode = ",
+                  ResultNotation{code});
         return result::CallFailed;
     }
-    if (const result_t code = ReadArguments(*this, slots, method.signature->sentReply, reader); Failed(code)) {
-        trace("Failed to deserialize output arguments, errCode = ", ResultNotation{code});
+    if (const result_t code = ReadArguments(*this, call.slots, call.signature.sentReply, reader); Failed(code)) {
+        TraceCall(header, "Failed to deserialize output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     }
     if (reader.remaining() != 0) {
-        trace("Deserialization of output arguments consumed ", reader.total() - reader.remaining(),
-              " bytes, while reply size is ", reader.total(), " bytes");
+        TraceCall(header, "Deserialization of output arguments consumed ", reader.position(),
+                  " bytes, while reply size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    if (const result_t code = arguments.Demarshal(); Failed(code)) {
-        trace("Failed to demarshal output arguments, errCode = ", ResultNotation{code});
+    if (const result_t code = call.Demarshal(); Failed(code)) {
+        TraceCall(header, "Failed to demarshal output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     }
-    return result::Ok;
+    return call.answer;
 }
 
 result_t ProxyBase6::SendReceive(std::uint16_t methodId, std::span<const std::uint8_t> request,

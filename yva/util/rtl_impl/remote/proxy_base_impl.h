@@ -21,7 +21,7 @@ public:
 protected:
     // Makes the call of a method: the slots of its arguments are bound, the first one is left for the result.
     result_t SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
-                              ArgumentSlot* arguments) const noexcept;
+                              ArgumentSlot* slots) const noexcept;
 
     result_t InternalQueryInterface(std::uint32_t iid, void** out) const noexcept;
 
@@ -40,8 +40,10 @@ protected:
 private:
     static void Destroy(IObject* proxy) { reinterpret_cast<ProxyBase6*>(proxy + 1)->~ProxyBase6(); }
 
-    result_t Exchange(const RemoteCallHeader& header, const MethodRow& method, ArgumentSlot* slots,
-                      ArgumentMarshalContext& call) const;
+    template <class... Parts>
+    void TraceCall(const RemoteCallHeader& header, const Parts&... parts) const;
+    result_t SendRequest(const RemoteCallHeader& header, ArgumentsAbstraction6& call, rope_v1::Writer& reply) const;
+    result_t ReadReply(const RemoteCallHeader& header, ArgumentsAbstraction6& call, const rope_v1::Node& reply) const;
     result_t DoSendReceiveWithRopes(std::uint16_t methodId, const rope_v1::Node& request, rope_v1::Writer& reply) const;
 
     intrusive_ptr<IConnection> connection_;

@@ -65,16 +65,14 @@ result_t StubObject3::Dispatch(std::uint16_t methodId, const Node* request, rope
     }
 }
 
+template <class... Parts>
+void StubObject3::TraceCall(std::uint32_t level, const CallNotation& call, const Parts&... parts) const {
+    Trace(tracer.get(), level,
+          [&](TraceStream& line) { ((line << "YVA remoting, InvokeAbstractedMethod6: ") << ... << parts) << call; });
+}
+
 result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, const MethodRow& method,
                                               const Node& request, rope_v1::Writer& reply, IObject* context) {
-    const auto trace = [&](std::uint32_t level, const RemoteCallHeader& shown, const auto&... parts) {
-        Trace(tracer.get(), level, [&](TraceStream& line) {
-            ((line << "YVA remoting, InvokeAbstractedMethod6: ") << ... << parts) << CallNotation{shown};
-        });
-    };
-    // Some lines show the method id as it came, with the flag of a priority, and the others only the method's index.
-    const RemoteCallHeader indexed{header.iid, header.index(), header.staticAttributes};
-
     intrusive_ptr<IObjectMarshaller> marshaller;
     if (context) context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive());
     if (!marshaller) return result::CallFailed;
@@ -85,14 +83,12 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
         return code;
     }
 
-    // The arguments live on the stack, built from the signature's table.
     const Signature& signature = *method.signature;
-    ArgumentMarshalContext call{marshaller.get(), *this,
-                                static_cast<std::byte*>(__builtin_alloca(signature.storageSize))};
     ArgumentSlot slots[1 + maximumArguments];
-    CallAbstraction6 arguments(signature, slots, call);
+    void* memory = __builtin_alloca(signature.storageSize);
+    CallAbstraction6 call(*this, marshaller.get(), signature, slots, memory);
 
-    // Ends before the arguments: their objects are released with the thread's own priority.
+    // Ends before the call does: the objects of its arguments are released with the thread's own priority.
     std::optional<ScopedCallPriority> priority;
     if ((header.methodId & RemoteCallHeader::PriorityAttached) != 0) {
         std::uint32_t word = 0;
@@ -101,60 +97,67 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
                              "YVA remoting, InvokeAbstractedMethod6: cannot deserialize priority");
             return code;
         }
-        trace(800, header, "priority flag detected in method.");
+        TraceCall(800, {header, header.methodId}, "priority flag detected in method.");
         priority.emplace(std::bit_cast<CallPriority>(word), header.staticAttributes);
     }
 
-    if (const result_t code = ReadNullFlags(reader, call); Failed(code)) {
-        trace(300, indexed, "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
-        return result::CallFailed;
-    }
-
-    result_t read = arguments.Prepare();
-    if (Succeeded(read)) read = ReadArguments(*this, slots, signature.servedRequest, reader);
-    if (Failed(read)) {
-        trace(800, indexed, "Failed to deserialize input arguments, errCode = ", ResultNotation{read});
-        return result::CallFailed;
-    }
-    if (reader.remaining() != 0) {
-        trace(800, header, "Deserialization of input arguments consumed ", reader.total() - reader.remaining(),
-              " bytes, while data size is ", reader.total(), " bytes");
-        return result::ReplyFailed;
-    }
-    if (const result_t code = arguments.Demarshal(); Failed(code)) {
-        trace(800, indexed, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
-        return result::CallFailed;
-    }
-
+    if (const result_t code = ReadRequest(header, call, reader); Failed(code)) return code;
     try {
         call.answer = CallTarget(method, slots + 1, context);
     } catch (...) {
-        trace(800, indexed, "Invoked method has thrown an exception");
+        TraceCall(800, {header}, "Invoked method has thrown an exception");
         return result::CallFailed;
     }
+    return WriteReply(header, call, reply);
+}
 
-    // Whatever fails from here on is a failed reply: the target has run.
-    const auto fail = [&](const char* text, result_t code) {
-        trace(800, indexed, text, ", errCode = ", ResultNotation{code});
-        return result::ReplyFailed;
-    };
-    try {
-        result_t code = arguments.Marshal();
-        if (Failed(code)) return fail("Failed to marshal output arguments", code);
-        SerializedArguments data(*this);
-        code = data.Write(slots, signature.servedReply);
-        if (Succeeded(code)) {
-            code = data.MoveTo(reply);
-            // With all of the data in the reply, it was the flags behind it that found no room.
-            if (Failed(code) && data.bytes().empty()) {
-                return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
-            }
-        }
-        if (Failed(code)) return fail("Failed to serialize output arguments", code);
-        return result::Ok;
-    } catch (...) {
+// What is done before and after the target's turn is inline, as it has only one caller: that saves a few nanoseconds.
+inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbstraction6& call,
+                                         SequentialRopeStreamReader& reader) const {
+    result_t code = ReadNullFlags(reader, call);
+    if (Failed(code)) {
+        TraceCall(300, {header}, "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+    code = call.Prepare();
+    if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.servedRequest, reader);
+    if (Failed(code)) {
+        TraceCall(800, {header}, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+    if (reader.remaining() != 0) {
+        TraceCall(800, {header, header.methodId}, "Deserialization of input arguments consumed ", reader.position(),
+                  " bytes, while data size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
+    code = call.Demarshal();
+    if (Failed(code)) {
+        TraceCall(800, {header}, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
+        return result::CallFailed;
+    }
+    return result::Ok;
+}
+
+// Whatever fails here is a failed reply: the target has run.
+inline result_t StubObject3::WriteReply(const RemoteCallHeader& header, CallAbstraction6& call,
+                                        rope_v1::Writer& reply) const try {
+    const auto fail = [&](const char* text, result_t code) {
+        TraceCall(800, {header}, text, ", errCode = ", ResultNotation{code});
+        return result::ReplyFailed;
+    };
+    result_t code = call.Marshal();
+    if (Failed(code)) return fail("Failed to marshal output arguments", code);
+    SerializedArguments data(*this);
+    code = data.Write(call.slots, call.signature.servedReply);
+    if (Failed(code)) return fail("Failed to serialize output arguments", code);
+    code = data.MoveTo(reply);
+    if (Succeeded(code)) return result::Ok;
+    // With all of the data in the reply, it was the flags behind it that found no room.
+    return fail(data.bytes().empty() ? "Failed to append a collection of null flags to the serialized out-arguments"
+                                     : "Failed to serialize output arguments",
+                code);
+} catch (...) {
+    return result::ReplyFailed;
 }
 
 result_t StubObject3::InvokeHandmade(const RemoteCallHeader&, const Node&, rope_v1::Writer&, IObject*) {

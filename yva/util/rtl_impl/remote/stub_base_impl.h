@@ -10,6 +10,8 @@
 // The serving side: objects that turn requests into calls on a local object.
 namespace yva::remoting {
 
+struct CallNotation;
+
 struct IObjectStub2 : IObject {
     static constexpr std::uint32_t iid = 0x7b28a942;
     virtual result_t Invoke(std::uint16_t methodId, const std::uint8_t* data, std::uint32_t size,
@@ -54,8 +56,13 @@ protected:
     const ProxyStubTableRow& interface() const { return interface_; }
 
 private:
+    template <class... Parts>
+    void TraceCall(std::uint32_t level, const CallNotation& call, const Parts&... parts) const;
     result_t InvokeAbstractedMethod6(const RemoteCallHeader& header, const MethodRow& method,
                                      const rope_v1::Node& request, rope_v1::Writer& reply, IObject* context);
+    result_t ReadRequest(const RemoteCallHeader& header, CallAbstraction6& call,
+                         SequentialRopeStreamReader& reader) const;
+    result_t WriteReply(const RemoteCallHeader& header, CallAbstraction6& call, rope_v1::Writer& reply) const;
     result_t InvokeSpecialMethod4(const RemoteCallHeader& header, const rope_v1::Node& request, rope_v1::Writer& reply,
                                   IObject* context);
 

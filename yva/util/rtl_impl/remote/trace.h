@@ -18,13 +18,15 @@ inline TraceStream& operator<<(TraceStream& line, HandleNotation notation) {
                 << ((notation.handle & whole) != 0 ? "Wh-" : "If-") << (notation.handle & number);
 }
 
-// The call that a line is about. Only the calling side knows a handle.
+// The call that a line is about. Only the calling side knows a handle. Most lines show the method's index alone, and
+// some the id as it came, with the flag of a priority.
 struct CallNotation {
     const RemoteCallHeader& header;
+    std::uint16_t methodId = header.index();
     std::optional<std::uint64_t> handle = {};
 };
 inline TraceStream& operator<<(TraceStream& line, const CallNotation& call) {
-    line << ". methodId = " << std::uint32_t{call.header.methodId} << ", interface = " << call.header.iid
+    line << ". methodId = " << std::uint32_t{call.methodId} << ", interface = " << call.header.iid
          << ", staticAttr = " << std::uint32_t{call.header.staticAttributes};
     if (call.handle) line << ", handle = " << HandleNotation{*call.handle};
     return line;
