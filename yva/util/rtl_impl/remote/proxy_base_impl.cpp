@@ -154,24 +154,17 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
     if (std::ranges::find(local, iid) != std::end(local)) return result::NotSupported;
     if (!connection_ || !marshaller_) return result::CallFailed;
 
-    const auto trace = [&](const auto& what, const auto&... more) {
-        Trace(tracer.get(), 800, [&](TraceStream& line) {
-            line << "YVA remoting, InternalQueryInterface: ";
-            what(line);
-            line << ", handle = " << HandleNotation{handle_} << ", queried interface = " << iid;
-            ((line << more), ...);
-        });
+    const auto trace = [&](const auto&... parts) {
+        Trace(tracer.get(), 800,
+              [&](TraceStream& line) { ((line << "YVA remoting, InternalQueryInterface: ") << ... << parts); });
     };
-    const auto failure = [](const char* text, result_t code) {
-        return [=](TraceStream& line) { line << text << ", errCode = " << ResultNotation{code}; };
-    };
+    const QueryNotation query{handle_, iid};
 
     rope_v1::Writer reply;
-    const result_t sent =
-        DoSendReceiveWithRopes(RemoteCallHeader::QueryInterface, Node::Leaf(&iid, sizeof(iid)), reply);
-    if (Failed(sent)) {
-        trace(failure("Cannot send a request to remote party", sent));
-        return SendFailure(sent);
+    const Node request = Node::Leaf(&iid, sizeof(iid));
+    if (const result_t code = DoSendReceiveWithRopes(RemoteCallHeader::QueryInterface, request, reply); Failed(code)) {
+        trace("Cannot send a request to remote party, errCode = ", ResultNotation{code}, query);
+        return SendFailure(code);
     }
     SequentialRopeStreamReader reader;
     if (const result_t code = reader.Assign(reply.root()); Failed(code)) {
@@ -180,22 +173,23 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
         return code;
     }
     if (reader.total() < sizeof(QueryInterfaceReply)) {
-        trace([&](TraceStream& line) {
-            line << "QueryInterface reply is too short: " << reader.total() << " of " << sizeof(QueryInterfaceReply)
-                 << " expected bytes.";
-        });
+        trace("QueryInterface reply is too short: ", reader.total(), " of ", sizeof(QueryInterfaceReply),
+              " expected bytes.", query);
         return result::ReplyFailed;
     }
     QueryInterfaceReply facet;
     reader.Read(&facet, sizeof(facet));
     if (Failed(facet.code)) {
-        if (facet.code != result::NotFound) trace(failure("QueryInterface failed on remote side", facet.code));
+        if (facet.code != result::NotFound) {
+            trace("QueryInterface failed on remote side, errCode = ", ResultNotation{facet.code}, query);
+        }
         return facet.code;
     }
     const std::uint64_t handle = facet.handle;
-    if (const result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, out);
-        Failed(code)) {
-        trace(failure("Cannot create a proxy for a queried interface", code), ", facet handle = ", handle);
+    const result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, out);
+    if (Failed(code)) {
+        trace("Cannot create a proxy for a queried interface, errCode = ", ResultNotation{code}, query,
+              ", facet handle = ", handle);
         return result::ReplyFailed;
     }
     return result::Ok;

@@ -32,6 +32,15 @@ inline TraceStream& operator<<(TraceStream& line, const CallNotation& call) {
     return line;
 }
 
+// The query for an interface that a line is about.
+struct QueryNotation {
+    std::uint64_t handle;
+    std::uint32_t iid;
+};
+inline TraceStream& operator<<(TraceStream& line, QueryNotation query) {
+    return line << ", handle = " << HandleNotation{query.handle} << ", queried interface = " << query.iid;
+}
+
 // Tells of a step that had to succeed, in the words of the check that it failed.
 inline void TraceFailedCheck(ITracer* tracer, const char* expression, result_t code, const char* text,
                              const char* file = __builtin_FILE(), std::int32_t lineNumber = __builtin_LINE()) {
