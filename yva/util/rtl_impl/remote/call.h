@@ -97,7 +97,7 @@ private:
 // Fills the slots from what remains in the reader, and moves it behind what was consumed.
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, SequentialRopeStreamReader& reader);
-// The same for bytes that lie together, as SerializedArguments shows them.
+// The same for calls that are written by hand: their bytes lie together, as SerializedArguments shows them.
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, std::span<const std::uint8_t>& data);
 

@@ -6,8 +6,9 @@
 
 namespace yva::remoting {
 
-// Reads what the system knows of a thread, by the thread's id in the system; 0 stands for the calling one. That is the
-// I/O priority alone, 2 or, lowered, 0: every other class of information is NotSupported. What fails changes no value.
+// For components: what the system knows of a thread, by the thread's id in the system; 0 stands for the calling one.
+// That is the I/O priority alone, 2 or, lowered, 0: every other class of information is NotSupported. What fails
+// changes no value.
 inline constexpr std::uint32_t ThreadIoPriority = 22;
 result_t QueryThreadInformation(std::int32_t thread, std::uint32_t informationClass, std::uint32_t& value);
 

@@ -65,8 +65,8 @@ struct FactoryServices::Record : CreationRecord {
     bool IsComplete() const { return serializer && thirdService && provider; }
 };
 
-result_t FactoryServices::CreateProxyHere(const ProxyStubTableRow* row, IConnection* connection, std::uint64_t handle,
-                                          void** out) const try {
+result_t FactoryServices::CreateProxyWithOwnServices(const ProxyStubTableRow* row, IConnection* connection,
+                                                     std::uint64_t handle, void** out) const try {
     if (!row) return result::NotFound;
     Record record(*this);
     record.connection = connection;
@@ -78,7 +78,8 @@ result_t FactoryServices::CreateProxyHere(const ProxyStubTableRow* row, IConnect
     return CurrentExceptionToResultCode();
 }
 
-result_t FactoryServices::CreateStubHere(const ProxyStubTableRow* row, IObject* target, void** out) const try {
+result_t FactoryServices::CreateStubWithOwnServices(const ProxyStubTableRow* row, IObject* target, void** out) const
+    try {
     if (!row) return result::NotFound;
     const Record record(*this);
     return record.IsComplete() ? CreateStubFrom(row, record, target, out) : result::InterfaceNotSupported;
@@ -146,13 +147,13 @@ result_t PSFactoryImplTemplate::CreateProxy(std::uint32_t iid, IConnection* conn
                                             void** out) {
     if (!connection || !out) return result::InvalidArgument;
     const ProxyStubTableRow* row = table_.Find(iid);
-    return row ? CreateProxyHere(row, connection, handle, out) : result::InterfaceNotSupported;
+    return row ? CreateProxyWithOwnServices(row, connection, handle, out) : result::InterfaceNotSupported;
 }
 
 result_t PSFactoryImplTemplate::CreateStub(std::uint32_t iid, IObject* target, void** out) {
     if (!target || !out) return result::InvalidArgument;
     const ProxyStubTableRow* row = table_.Find(iid);
-    return row ? CreateStubHere(row, target, out) : result::InterfaceNotSupported;
+    return row ? CreateStubWithOwnServices(row, target, out) : result::InterfaceNotSupported;
 }
 
 result_t ProxyStubFastFactory::CreateProxy(std::uint32_t index, const CreationContext* context, std::uint64_t handle,
@@ -178,12 +179,12 @@ result_t ProxyStubFastFactory::GetEntries(vector_t<FactoryEntry>* entries) {
 result_t ProxyStubFastFactory::CreateProxy(std::uint32_t iid, IConnection* connection, std::uint64_t handle,
                                            void** out) {
     if (!connection || !out) return result::InvalidArgument;
-    return CreateProxyHere(table_.Find(iid), connection, handle, out);
+    return CreateProxyWithOwnServices(table_.Find(iid), connection, handle, out);
 }
 
 result_t ProxyStubFastFactory::CreateStub(std::uint32_t iid, IObject* target, void** out) {
     if (!target || !out) return result::InvalidArgument;
-    return CreateStubHere(table_.Find(iid), target, out);
+    return CreateStubWithOwnServices(table_.Find(iid), target, out);
 }
 
 }  // namespace yva::remoting

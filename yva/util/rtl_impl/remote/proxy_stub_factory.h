@@ -96,9 +96,9 @@ public:
 protected:
     IServiceLocator* locator() const { return locator_.get(); }
 
-    result_t CreateProxyHere(const ProxyStubTableRow* row, IConnection* connection, std::uint64_t handle,
-                             void** out) const;
-    result_t CreateStubHere(const ProxyStubTableRow* row, IObject* target, void** out) const;
+    result_t CreateProxyWithOwnServices(const ProxyStubTableRow* row, IConnection* connection, std::uint64_t handle,
+                                        void** out) const;
+    result_t CreateStubWithOwnServices(const ProxyStubTableRow* row, IObject* target, void** out) const;
 
     const ProxyStubTable table_;
 

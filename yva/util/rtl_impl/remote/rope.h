@@ -151,7 +151,8 @@ struct IIO : IObject {
     virtual result_t NoOperation() = 0;
 };
 
-// A reader for somebody who takes a stream. It ends with its scope, whoever still refers to it.
+// A reader for calls that are written by hand and hand their data on as a stream. It ends with its scope, whoever still
+// refers to it.
 class ScopedRopeStream final : public IIO, public SequentialRopeStreamReader {
 public:
     using SequentialRopeStreamReader::Read;
