@@ -71,7 +71,7 @@ result_t TraceCurrentException(const TraceContext& context) {
         throw;
     } catch (const ResultCodeException& exception) {
         trace([&](TraceStream& line) { WriteExceptionChain(line, exception); });
-        return exception.code() == result::Ok ? result::Unexpected : exception.code();
+        return Succeeded(exception.code()) ? result::Unexpected : exception.code();
     } catch (const Exception& exception) {
         trace([&](TraceStream& line) { WriteExceptionChain(line, exception); });
         return result::UnknownException;

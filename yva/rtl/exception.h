@@ -117,7 +117,7 @@ private:
     std::uint32_t iid_;
 };
 
-// The result code of the exception that is being handled.
+// The result code of the exception that is being handled: always a failure.
 result_t CurrentExceptionToResultCode();
 
 struct TraceContext {
@@ -135,13 +135,17 @@ result_t TryResizeString(string16_t& text, std::size_t size) noexcept;
 // Writes an exception and its causes.
 void WriteExceptionChain(TraceStream& line, const Exception& exception);
 
-// Runs what may throw, and gives the code of what it threw.
+// Runs what may throw, and gives its result code or that of what it threw.
 template <class Function>
 result_t ResultOf(const Function& function) noexcept {
-    static_assert(std::is_void_v<std::invoke_result_t<const Function&>>, "its result would be lost");
     try {
-        function();
-        return result::Ok;
+        if constexpr (std::is_same_v<std::invoke_result_t<const Function&>, result_t>) {
+            return function();
+        } else {
+            static_assert(std::is_void_v<std::invoke_result_t<const Function&>>, "its result would be lost");
+            function();
+            return result::Ok;
+        }
     } catch (...) {
         return CurrentExceptionToResultCode();
     }
