@@ -30,6 +30,8 @@ struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscriptio
         return answer;
     }
     result_t Unsubscribe(IUnwantedProductRegistryEvents* subscriber) override {
+        if (atUnsubscribe) atUnsubscribe();
+        unsubscribed.push_back(subscriber);
         const auto found = std::ranges::find(subscribed, subscriber);
         if (found == subscribed.end()) return unknown;
         subscribed.erase(found);
@@ -42,8 +44,8 @@ struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscriptio
         return left;
     }
     result_t answer = Ok, unknown = yva::result::NotFound;
-    std::function<void()> meanwhile, afterwards, atEnd;  // before and after the change
-    std::vector<IUnwantedProductRegistryEvents*> subscribed;
+    std::function<void()> meanwhile, atUnsubscribe, afterwards, atEnd;  // before and after the change
+    std::vector<IUnwantedProductRegistryEvents*> subscribed, unsubscribed;
 };
 
 class SubscriptionTest : public testing::Test {
@@ -87,27 +89,55 @@ TEST_F(SubscriptionTest, EndsWhenTheClientIsGone) {
     publisher_.subscribed.clear();
 }
 
-TEST_F(SubscriptionTest, OutlivesATargetThatIsDroppedWithoutNotice) {
-    const std::uint32_t iid = IUnwantedProductRegistryEventsSubscription::iid;
-    const CreationRecord record = host_.services(true);
-    const CreationContext context{&record, CreationContext::Kind};
+TEST_F(SubscriptionTest, EndsAsOftenAndInTheOrderInWhichItWasMade) {
+    for (Subscriber* subscriber : {&second_, &first_, &second_}) EXPECT_EQ(proxy_->Subscribe(subscriber), Ok);
+    const auto made = publisher_.subscribed;
+    connection_.server.Disconnect();
+    EXPECT_EQ(publisher_.unsubscribed, (std::vector{made[0], made[0], made[1]}));
+}
+
+// Serves the publisher without a connection that would notice its end.
+struct StubAlone {
+    StubAlone(host::Host& host, host::Connection& connection, Publisher& publisher) : connection(connection) {
+        const std::uint32_t iid = IUnwantedProductRegistryEventsSubscription::iid;
+        const CreationRecord record = host.services(true);
+        const CreationContext context{&record, CreationContext::Kind};
+        host.FindFactory(iid)->CreateStub(iid, &context, &publisher, stub.Receive());
+    }
+    result_t Subscribe(Subscriber& subscriber) {
+        struct {
+            std::uint64_t handle;
+            std::uint32_t nulls, end;
+        } request = {};
+        connection.client.MarshalObject(IUnwantedProductRegistryEvents::iid, &subscriber, &request.handle);
+        yva::vector_t<std::uint8_t> reply;
+        return stub->Invoke(0, reinterpret_cast<const std::uint8_t*>(&request), 12, &reply,
+                            static_cast<IConnection*>(&connection.server));
+    }
+    host::Connection& connection;
     yva::intrusive_ptr<IObjectStub2> stub;
-    host_.FindFactory(iid)->CreateStub(iid, &context, &publisher_, stub.Receive());
-    struct {
-        std::uint64_t handle;
-        std::uint32_t nulls, end;
-    } request = {};
-    connection_.client.MarshalObject(IUnwantedProductRegistryEvents::iid, &first_, &request.handle);
-    yva::vector_t<std::uint8_t> reply;
-    EXPECT_EQ(stub->Invoke(0, reinterpret_cast<const std::uint8_t*>(&request), 12, &reply,
-                           static_cast<IConnection*>(&connection_.server)),
-              Ok);
+};
+
+TEST_F(SubscriptionTest, WorksAsBeforeWhenTheClientWasLetGo) {
+    StubAlone served(host_, connection_, publisher_);
+    EXPECT_EQ(served.Subscribe(first_), Ok);
+    EXPECT_EQ(served.stub->ReleaseHeldObjects(), Ok);
+    EXPECT_TRUE(publisher_.subscribed.empty());
+    EXPECT_EQ(served.Subscribe(second_), Ok);
+    EXPECT_EQ(publisher_.subscribed.size(), 1u);
+    served.stub = nullptr;
+    EXPECT_TRUE(publisher_.subscribed.empty());
+}
+
+TEST_F(SubscriptionTest, OutlivesATargetThatIsDroppedWithoutNotice) {
+    StubAlone served(host_, connection_, publisher_);
+    EXPECT_EQ(served.Subscribe(first_), Ok);
     EXPECT_EQ(publisher_.subscribed.size(), 1u);
 
     proxy_ = nullptr;
     std::uint32_t held = 0;
     publisher_.atEnd = [&] { held = first_.references(); };
-    stub = nullptr;
+    served.stub = nullptr;
     EXPECT_GT(held, 0u);
     publisher_.subscribed.clear();
 }
@@ -115,10 +145,21 @@ TEST_F(SubscriptionTest, OutlivesATargetThatIsDroppedWithoutNotice) {
 TEST_F(SubscriptionTest, IsNotKeptWhenTheTargetRefuses) {
     publisher_.answer = yva::result::NotSupported;
     EXPECT_EQ(proxy_->Subscribe(&first_), yva::result::NotSupported);
-    publisher_.answer = Ok;
-    publisher_.meanwhile = [] { throw std::runtime_error("refused"); };
-    EXPECT_EQ(proxy_->Subscribe(&first_), yva::result::CallFailed);
     EXPECT_EQ(connection_.client.exports(), 0u);
+}
+
+// It may still know the subscriber, whatever it threw for.
+TEST_F(SubscriptionTest, IsKeptWhenTheTargetThrows) {
+    const auto fail = [] { throw std::runtime_error("too late"); };
+    publisher_.afterwards = fail;
+    EXPECT_EQ(proxy_->Subscribe(&first_), yva::result::CallFailed);
+    publisher_.afterwards = nullptr;
+    publisher_.atUnsubscribe = fail;
+    EXPECT_EQ(proxy_->Unsubscribe(&first_), yva::result::CallFailed);
+    publisher_.atUnsubscribe = nullptr;
+    EXPECT_EQ(publisher_.subscribed.size(), 1u);
+    connection_.server.Disconnect();
+    EXPECT_TRUE(publisher_.subscribed.empty());
 }
 
 // Clients unsubscribe and subscribe anew while the target still works on their last call, as in a first event: "S(US)".

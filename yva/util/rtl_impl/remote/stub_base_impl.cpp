@@ -230,63 +230,85 @@ result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const
     return result::Ok;
 }
 
+EventSubscriberStubController::~EventSubscriberStubController() {
+    // Nobody else undoes what a client has subscribed after it was let go.
+    if (releases_ != 0) ReleaseHeldObjects();
+    ReleaseTarget();  // at its end it may still turn to its subscribers
+}
+
 result_t EventSubscriberStubController::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
-    switch (method.controller) {
-        case Controller::Subscribe:
-            return Subscribe(method, arguments);
-        case Controller::Unsubscribe:
-            return Unsubscribe(method, arguments);
-        default:
-            return StubObject3::CallTarget(method, arguments, context);
+    const bool subscribes = method.controller == Controller::Subscribe;
+    if (!subscribes && method.controller != Controller::Unsubscribe) {
+        return StubObject3::CallTarget(method, arguments, context);
+    }
+    auto* object = static_cast<IObject*>(arguments[0].value);
+    if (!object) return method.call(target(), arguments);
+
+    // The entry comes first: a subscription that found no room for one could not be undone any more.
+    const auto address = reinterpret_cast<std::uintptr_t>(object);
+    Subscribers entry;
+    const result_t made = ResultOf([&] { entry.try_emplace(address, intrusive_ptr(object)); });
+    if (Failed(made)) return made;
+
+    // What an Unsubscribe ends is chosen before the target answers: another subscription may be made meanwhile.
+    bool isHeld = subscribes;
+    Subscribers::node_type ended;
+    std::unique_lock lock(mutex_);
+    const std::uint64_t releases = releases_;
+    if (const auto known = held_.find(address); !subscribes && known != held_.end()) {
+        isHeld = true;
+        if (--known->second.count == 0) ended = held_.extract(known);
+    }
+    lock.unlock();
+
+    try {
+        const result_t code = method.call(target(), arguments);
+        if (subscribes && Succeeded(code)) Keep(entry, releases);
+        return code;
+    } catch (...) {
+        if (isHeld) Keep(entry, releases);  // whatever it threw for, the target may know the subscriber
+        throw;
     }
 }
 
-result_t EventSubscriberStubController::Subscribe(const MethodRow& method, ArgumentSlot* arguments) {
-    // The entry comes first: a subscription that found no room in the list could not be undone any more.
-    Subscribers added;
-    auto* subscriber = static_cast<IObject*>(arguments[0].value);
-    if (const result_t code = ResultOf([&] { added.emplace_back(subscriber); }); Failed(code)) return code;
-    const result_t code = method.call(target(), arguments);
-    if (Failed(code)) return code;
-    {
-        const std::lock_guard lock(mutex_);
-        if (!released_) {
-            held_.splice(held_.end(), added);
-            return code;
-        }
+// Adds a subscription to those of its subscriber. If the client was let go since the call began, it is undone instead.
+void EventSubscriberStubController::Keep(Subscribers& subscriber, std::uint64_t releases) {
+    auto& [address, added] = *subscriber.begin();
+    std::unique_lock lock(mutex_);
+    if (releases == releases_) {
+        added.number = ++lastNumber_;
+        const auto key = address;
+        held_.merge(subscriber);  // takes the entry only if there is none for this subscriber
+        ++held_.find(key)->second.count;
+        return;
     }
-    UnsubscribeAtTarget(subscriber);
-    return code;
-}
-
-result_t EventSubscriberStubController::Unsubscribe(const MethodRow& method, ArgumentSlot* arguments) {
-    // The entry is chosen before the target answers: another subscription may be made meanwhile.
-    Subscribers ended;
-    {
-        const std::lock_guard lock(mutex_);
-        const auto* subscriber = static_cast<IObject*>(arguments[0].value);
-        const auto found = std::ranges::find(held_, subscriber, &intrusive_ptr<IObject>::get);
-        if (found != held_.end()) ended.splice(ended.end(), held_, found);
-    }
-    return method.call(target(), arguments);
+    lock.unlock();
+    UnsubscribeAtTarget(added.object.get());
 }
 
 void EventSubscriberStubController::UnsubscribeAtTarget(IObject* subscriber) {
-    if (!subscriber) return;
     const auto method = std::ranges::find(interface().methods, Controller::Unsubscribe, &MethodRow::controller);
     ArgumentSlot argument;
     argument.value = subscriber;
-    ResultOf([&] { method->call(target(), &argument); });
+    ResultOf([&] { return method->call(target(), &argument); });
 }
 
 result_t EventSubscriberStubController::ReleaseHeldObjects() {
-    Subscribers gone;
+    Subscribers gone, ordered;
     {
         const std::lock_guard lock(mutex_);
-        released_ = true;
+        ++releases_;
         gone.swap(held_);
     }
-    for (const auto& subscriber : gone) UnsubscribeAtTarget(subscriber.get());
+    // From the order of their addresses to that of their subscriptions, without memory: there may be none.
+    while (!gone.empty()) {
+        auto entry = gone.extract(gone.begin());
+        entry.key() = entry.mapped().number;
+        ordered.insert(std::move(entry));
+    }
+    for (const auto& [number, subscriber] : ordered) {
+        for (std::uint64_t i = 0; i < subscriber.count; ++i) UnsubscribeAtTarget(subscriber.object.get());
+    }
     return result::Ok;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <list>
+#include <map>
 #include <mutex>
 
 #include "yva/rtl/vector.h"
@@ -75,13 +75,12 @@ private:
 // The stub of an interface through which others subscribe. It keeps every subscriber, so that the host can undo the
 // subscriptions of a client that went away.
 //
-// The target is never called under the lock, so calls and answers can cross in any order. In doubt an entry stays: to
-// unsubscribe somebody once more when the client goes is harmless, to forget a subscription is not.
+// The target is never called under the lock, so calls and answers can cross in any order. In doubt a subscription
+// stays: to unsubscribe somebody once more when the client goes is harmless, to forget a subscription is not.
 class EventSubscriberStubController final : public StubObject3 {
 public:
     using StubObject3::StubObject3;
-    // At its end the target may still turn to its subscribers.
-    ~EventSubscriberStubController() override { ReleaseTarget(); }
+    ~EventSubscriberStubController() override;
 
     result_t ReleaseHeldObjects() override;
 
@@ -89,15 +88,20 @@ protected:
     result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) override;
 
 private:
-    using Subscribers = std::list<intrusive_ptr<IObject>>;
+    struct Subscriber {
+        intrusive_ptr<IObject> object;
+        std::uint64_t number = 0;  // in the order of the first subscriptions
+        std::uint64_t count = 0;   // of its subscriptions
+    };
+    using Subscribers = std::map<std::uint64_t, Subscriber>;
 
-    result_t Subscribe(const MethodRow& method, ArgumentSlot* arguments);
-    result_t Unsubscribe(const MethodRow& method, ArgumentSlot* arguments);
+    void Keep(Subscribers& subscriber, std::uint64_t releases);
     void UnsubscribeAtTarget(IObject* subscriber);
 
     std::mutex mutex_;
-    Subscribers held_;       // one entry for each Subscribe that has succeeded
-    bool released_ = false;  // the client is gone: what it still subscribes is undone at once
+    Subscribers held_;  // by the address of the object
+    std::uint64_t lastNumber_ = 0;
+    std::uint64_t releases_ = 0;  // how often the client was let go
 };
 
 template <class Stub>
