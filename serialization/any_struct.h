@@ -75,8 +75,10 @@ static_assert(sizeof(any_struct_t) == 24);
 // Refers to a record of any type, as arguments do. The owner, if there is one, keeps the record alive.
 struct any_ref_t {
     void* record = nullptr;
-    std::uint64_t typeId = 0;
+    std::uint64_t typeId = 0;  // its upper half means nothing
     intrusive_ptr<IObject> owner;
+
+    std::uint32_t serid() const { return record ? static_cast<std::uint32_t>(typeId) : 0; }
 };
 static_assert(sizeof(any_ref_t) == 24);
 

@@ -118,7 +118,10 @@ TEST_F(ArgumentsTest, AreRefusedWhereTheyWouldHaveToBeNull) {
     };
     EXPECT_EQ(proxy->TakeValuesOrNull(&number, nullptr, nullptr), CallFailed);
     expect("Passing", {});
-    EXPECT_EQ(proxy->FillPlacesOrNull(&answer, &records, nullptr), CallFailed);
+    // A record that only comes back is read all the same, and dropped.
+    EXPECT_EQ(proxy->FillPlacesOrNull(&answer, &records, nullptr), Ok);
+    EXPECT_EQ(std::exchange(target_.seen, {}), (Seen{1, 1, 1}));
+    EXPECT_EQ(connection.Connect(reinterpret_cast<IPoints*>(&target_))->ChangeOrNull(1, nullptr), CallFailed);
     expect("Passing", {});
     // Only the target's side knows of the place that is not there.
     EXPECT_EQ(proxy->FillPlacesOrNull(&answer, nullptr, &point), ReplyFailed);

@@ -31,12 +31,12 @@ std::string Word(std::uint32_t word) {
 
 struct Faults {
     result_t serialize = Ok, deserialize = Ok, send = Ok, marshal = Ok, unmarshal = Ok;
-    std::uint32_t unread = 0;                     // bytes that the serializer leaves
-    std::string reply = {};                       // of a connection
-    std::uint32_t hidden = 0;                     // an interface that is not offered
-    bool lies = false;                            // about interfaces that it does not offer
+    std::uint32_t unread = 0;                               // bytes that the serializer leaves
+    std::string reply = {};                                 // of a connection
+    std::uint32_t hidden = 0;                               // an interface that is not offered
+    result_t refusal = yva::result::InterfaceNotSupported;  // what a query for it answers
     bool throws = false;                          // instead of writing a reply, and at the end of an impersonation
-    const yva::any_ref_t* replacement = nullptr;  // that the serializer reads for the second argument
+    const yva::any_ref_t* replacement = nullptr;  // that the serializer makes for the second argument
 };
 
 class FaultySerializer final : public host::Service<ISerializer> {
@@ -57,7 +57,9 @@ public:
         const result_t code = serializer_.Deserialize(data, target, size, flags);
         *size -= faults_.unread;
         if (faults_.replacement) {
-            *static_cast<yva::any_ref_t*>(static_cast<ArgumentSlot*>(target->object)[2].value) = *faults_.replacement;
+            ArgumentSlot& slot = static_cast<ArgumentSlot*>(target->object)[2];
+            const bool isSlot = target->type->fields[2].flags == yva::flags::RecordHolder;
+            *static_cast<yva::any_ref_t*>(isSlot ? &slot : slot.value) = *faults_.replacement;
         }
         return code;
     }
@@ -80,7 +82,7 @@ public:
                : iid == IImpersonation::iid                             ? static_cast<IImpersonation*>(this)
                : iid == IObjectMarshaller::iid || iid == queryContextId ? static_cast<IObjectMarshaller*>(this)
                                                                         : static_cast<void*>(nullptr);
-        if (!*out) return faults_.lies ? Ok : yva::result::InterfaceNotSupported;
+        if (!*out) return iid == faults_.hidden ? faults_.refusal : yva::result::InterfaceNotSupported;
         AddRef();
         return Ok;
     }
@@ -103,7 +105,7 @@ public:
     result_t Unused2() override { return Ok; }
     result_t Unused3() override { return Ok; }
     result_t Begin() override { return faults_.marshal; }
-    result_t End() override { return faults_.throws ? throw std::bad_alloc() : Ok; }
+    result_t End() override { return faults_.throws ? throw std::bad_alloc() : faults_.unmarshal; }
 
 private:
     Faults& faults_;
@@ -164,6 +166,7 @@ TEST_F(FailuresTest, OfTheCallingSide) {
         "\0\0\0\0"
         "\0\0\0\0",
         17);  // a result, a record, no nulls
+    const std::string noRecord(5, '\0');
     const std::string text = "YVA remoting, SyncMethodProxy5: ";
     const Case cases[] = {
         {{.reply = good}, 0, ""},
@@ -195,6 +198,11 @@ TEST_F(FailuresTest, OfTheCallingSide) {
         {{.unread = 2, .reply = good},
          0x80020226,
          text + "Deserialization of output arguments consumed 11 bytes, while reply size is 13 bytes" + tail},
+        // A method that succeeds has a record for the caller. One that fails may leave it out.
+        {{.reply = Word(0) + noRecord},
+         0x80020226,
+         text + "Failed to demarshal output arguments, errCode = 0x80000071 (Invalid result)" + tail},
+        {{.reply = Word(0x80000045) + noRecord}, 0x80000045, ""},
     };
     const auto proxy = Proxy<IShellLinkResolver>();
     for (const Case& each : cases) {
@@ -241,7 +249,7 @@ TEST_F(FailuresTest, OfTheServingSide) {
         {{}, 0, good, 0, 1, {}},
         {{}, 0x7000, good, 0, 1, {}},
         {{.hidden = IObjectMarshaller::iid}, 0, good, 0x80020224, 0, {}},
-        {{.hidden = IObjectMarshaller::iid, .lies = true}, 0, good, 0x80020224, 0, {}},
+        {{.hidden = IObjectMarshaller::iid, .refusal = Ok}, 0, good, 0x80020224, 0, {}},
         {{}, 1, good, 0x80000057, 0, {}},
         {{},
          0x8000,
@@ -454,6 +462,51 @@ TEST_F(FailuresTest, OfAReferenceThatLeadsElsewhere) {
     EXPECT_EQ(owner.references(), 1u);
 }
 
+struct Points final : host::Service<arguments::IPoints> {
+    result_t Take(std::uint32_t, const arguments::Point& point) override { return Note(&point); }
+    result_t TakeOrNull(std::uint32_t, const arguments::Point* point) override { return Note(point); }
+    result_t Fill(std::uint32_t, arguments::Point& point) override { return Note(&point); }
+    result_t FillOrNull(std::uint32_t, arguments::Point* point) override { return Note(point); }
+    result_t ChangeOrNull(std::uint32_t, arguments::Point* point) override { return Note(point); }
+    result_t Note(const void* point) { return taken = point, Ok; }
+    const void* taken = nullptr;
+};
+
+// The target gets it as what its method names, and the caller gets only what is read into its own record.
+TEST_F(FailuresTest, OfARecordThatTheSerializerMade) {
+    using namespace std::literals;
+    using arguments::NamedPoint;
+    using arguments::Point;
+    constexpr std::uint64_t upperHalf = std::uint64_t{7} << 32;  // means nothing
+    Resolver owner;
+    NamedPoint made;
+    Points target;
+    const auto stub = Stub(arguments::IPoints::iid, &target);
+    const std::string request = "\0\0\0\0\1\0\0\0\0\0\0\0\0\0\0\0\0"s;  // a number, a point, no nulls
+    const auto node = yva::rope_v1::Node::Leaf(request.data(), request.size());
+    for (const auto& [serid, isTaken] : {std::pair(upperHalf | Point::serid, true),
+                                         {NamedPoint::serid, true},
+                                         {performance_tools::LargeFileInfo::serid, false},
+                                         {0x99, false},
+                                         {0, false}}) {
+        const yva::any_ref_t replacement{&made, serid, yva::intrusive_ptr<yva::IObject>(&owner)};
+        faults_ = {.replacement = &replacement};
+        for (const std::uint16_t method : {0, 1}) {
+            target.taken = nullptr;
+            yva::rope_v1::Writer reply;
+            EXPECT_EQ(stub->Dispatch(method, &node, &reply, static_cast<IConnection*>(&connection_)),
+                      isTaken ? Ok : CallFailed);
+            EXPECT_EQ(target.taken, isTaken ? &made : nullptr);
+        }
+    }
+    const yva::any_ref_t replacement{&made, Point::serid, yva::intrusive_ptr<yva::IObject>(&owner)};
+    faults_ = {.reply = "\0\0\0\0\1\0\0\0\0\0\0\0\0\0\0\0\0"s, .replacement = &replacement};
+    Point point;
+    EXPECT_EQ(Proxy<arguments::IPoints>()->Fill(1, point), ReplyFailed);
+    EXPECT_EQ(Proxy<arguments::IPoints>()->FillOrNull(1, &point), ReplyFailed);
+    EXPECT_EQ(owner.references(), 1u);
+}
+
 // Whoever lacks a service can still do all that needs none of it.
 TEST_F(FailuresTest, OfAServiceThatIsNotThere) {
     using namespace std::literals;
@@ -541,12 +594,25 @@ TEST_F(FailuresTest, OfAnImpersonation) {
         return std::string(answer.begin(), answer.end()).substr(0, 4);
     };
     EXPECT_EQ(call(), Word(0));
-    faults_.hidden = IImpersonation::iid;  // nobody to run as
-    EXPECT_EQ(call(), Word(0));
-    EXPECT_EQ(target.calls, 2);
+    // Where there is nobody to run as, the method runs as it is. Where that can't be told, it doesn't run.
+    for (const std::uint32_t refusal : {0u, 0x80000001, 0x80000042, 0x80000043, 0x8000004c, 0x80000041, 0x80000045}) {
+        faults_ = {.hidden = IImpersonation::iid, .refusal = Code(refusal)};
+        const bool runs = refusal != 0x80000041 && refusal != 0x80000045;
+        target.calls = 0;
+        EXPECT_EQ(call(), Word(runs ? 0 : refusal));
+        EXPECT_EQ(target.calls, runs);
+    }
     faults_ = {.marshal = Code(0x80000045)};
+    target.calls = 0;
     EXPECT_EQ(call(), Word(0x80000045));
-    EXPECT_EQ(target.calls, 2);
+    EXPECT_EQ(target.calls, 0);
+    EXPECT_TRUE(Lines().empty());
+    faults_ = {.unmarshal = Code(0x80000045)};
+    EXPECT_EQ(call(), Word(0));
+    EXPECT_EQ(Lines(), std::vector<std::string>{
+                           "YVA remoting, InvokeAbstractedMethod6: Cannot end the impersonation of the caller, errCode "
+                           "= 0x80000045 (Access denied). methodId = 1, interface = " +
+                           std::to_string(authentication::IAuthenticationRequestHost::iid) + ", staticAttr = 0"});
 }
 
 TEST_F(FailuresTest, OfATracerPreventNothing) {
@@ -624,7 +690,13 @@ TEST_F(FailuresTest, OfAnsweringAQueryForAnInterface) {
          {text + "Unknown method id. methodId = 33768, interface = 1598976331"}},
         {{}, 1000, "abc", 0x80020224, {text + "invalid size of request data = 3" + here}},
         {{.hidden = queryContextId}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
-        {{.hidden = IObjectMarshaller::iid, .lies = true}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
+        {{.hidden = IObjectMarshaller::iid, .refusal = Ok}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
+        // What belongs to this side is not given away, though the target has it.
+        {{},
+         1000,
+         Word(yva::IAllocator::iid),
+         0x80000042,
+         {text + "QueryInterface(2630505987) failed with errCode = 0x80000042 (Not supported)" + here}},
         {{},
          1000,
          "\x99\0\0\0"s,

@@ -221,7 +221,7 @@ struct Transfer<any_ref_t> : ValueTransfer<any_struct_t> {
 
     static void Bind(ArgumentSlot& slot, const any_ref_t& reference) {
         slot.value = const_cast<any_ref_t*>(&reference);
-        slot.word = reference.record ? reference.typeId : 0;
+        slot.word = reference.serid();
     }
     static any_ref_t& Take(ArgumentSlot& slot) { return static_cast<KeptReference*>(slot.value)->reference; }
 };

@@ -45,6 +45,11 @@ result_t RefuseToPassNull(ArgumentMarshalContext& call) {
     return Refuse(call, result::NotSupported, "Passing a nullptr pointer is not supported on the given connection.");
 }
 
+result_t FindType(ArgumentMarshalContext& call, std::uint32_t serid, const TypeDescriptor** type) {
+    IMetaInfoProvider* provider = call.supplies.provider.get();
+    return provider ? provider->GetDescriptor(serid, type) : result::NotFound;
+}
+
 // Makes the record that the caller asked for. A target that knows its type treats it as one with the given id: any
 // other would let a peer choose what is overwritten.
 result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t requested, std::uint32_t serid,
@@ -55,8 +60,7 @@ result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t request
     };
     if (requested == 0) return result::Ok;
     const TypeDescriptor* type = nullptr;
-    IMetaInfoProvider* provider = call.supplies.provider.get();
-    const result_t found = provider ? provider->GetDescriptor(requested, &type) : result::NotFound;
+    const result_t found = FindType(call, requested, &type);
     if (Failed(found)) return refuse(found, "YVA remoting: no metainfo for serid ");
     if (!type) {
         return refuse(result::Unexpected,
@@ -80,6 +84,13 @@ result_t AcceptAnyRecord(ArgumentMarshalContext& call, const RemoteArgument3& ar
     return result::Ok;
 }
 
+// Whether the target can take a record as the one that its method names. The serializer may have made it.
+bool IsOfType(ArgumentMarshalContext& call, const any_ref_t& reference, std::uint32_t serid) {
+    if (reference.serid() == serid) return true;
+    const TypeDescriptor* type = nullptr;
+    return Succeeded(FindType(call, reference.serid(), &type)) && type && type->Is(serid);
+}
+
 }  // namespace
 
 namespace forms {
@@ -88,16 +99,25 @@ using Call = ArgumentMarshalContext;
 using Argument = RemoteArgument3;
 using Slot = ArgumentSlot;
 
-// The serializer may give a record an owner that keeps it alive.
-constexpr auto releaseOwner = [](Call&, const Argument&, Slot& slot) { ReleaseObject(slot.owner); };
-
-// A target that takes a reference cannot take a missing record.
+// A target that takes a reference cannot take a missing record. Nor can the caller of a method that has succeeded: what
+// the reply brings has to be in the caller's own record, whose address is kept in the argument's room meanwhile.
 constexpr ArgumentForm record = [] {
     ArgumentForm form;
-    form.finish = releaseOwner;
+    form.send = [](Call& call, const Argument& argument, Slot& slot) {
+        *static_cast<void**>(call.Room(argument)) = slot.value;
+        return result::Ok;
+    };
+    form.receive = [](Call& call, const Argument& argument, Slot& slot) {
+        const void* wanted = *static_cast<void**>(call.Room(argument));
+        const bool isRead = argument.direction == In || !wanted || slot.value == wanted;
+        return isRead || Failed(call.answer) ? result::Ok : result::InvalidResult;
+    };
+    // The serializer may have made a record of its own, with an owner that keeps it alive.
+    form.finish = [](Call&, const Argument&, Slot& slot) { ReleaseObject(slot.owner); };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
-        const bool isThere = !call.IsNull(argument) && static_cast<any_ref_t*>(slot.value)->record;
-        return isThere ? result::Ok : result::InvalidArgument;
+        const auto& reference = *static_cast<any_ref_t*>(slot.value);
+        const bool isThere = !call.IsNull(argument) && reference.record;
+        return isThere && IsOfType(call, reference, argument.id) ? result::Ok : result::InvalidArgument;
     };
     return form;
 }();
@@ -113,19 +133,30 @@ constinit const ArgumentForm foreignRecord = [] {
     return form;
 }();
 
-// Only the null flags can tell the other side of a missing record: where they cannot travel none is meant.
+// Only the null flags can tell the other side of a missing record. Where they cannot travel a record comes back all the
+// same, and is read into one that nobody sees.
 constinit const ArgumentForm nullableRecord = [] {
-    ArgumentForm form;
+    ArgumentForm form = record;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
-        if (slot.value) return result::Ok;
+        if (slot.value || call.supplies.NullsSupported()) {
+            if (!slot.value) call.MarkNull(argument);
+            return record.send(call, argument, slot);
+        }
+        if (argument.direction != Out) return RefuseToPassNull(call);
+        const auto& unseen = *static_cast<any_ref_t*>(call.Construct(argument));
+        slot = {unseen.record, unseen.typeId, {0}};
         call.MarkNull(argument);
-        return call.supplies.NullsSupported() ? result::Ok : RefuseToPassNull(call);
+        return result::Ok;
     };
-    form.finish = releaseOwner;
+    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
+        record.finish(call, argument, slot);
+        if (!call.supplies.NullsSupported() && call.IsNull(argument)) argument.storage->destroy(call.Room(argument));
+    };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         auto& reference = *static_cast<any_ref_t*>(slot.value);
         if (call.IsNull(argument)) reference = {};
-        return reference.record || call.supplies.NullsSupported() ? result::Ok : result::InvalidArgument;
+        const bool isFit = reference.record ? IsOfType(call, reference, argument.id) : call.supplies.NullsSupported();
+        return isFit ? result::Ok : result::InvalidArgument;
     };
     return form;
 }();
@@ -178,7 +209,7 @@ constinit const ArgumentForm anyReference = [] {
         slot.place = slot.value;
         const auto& callers = *static_cast<any_ref_t*>(slot.place);
         auto& kept = *static_cast<KeptReference*>(call.Construct(argument));
-        kept.reference = {callers.record, callers.typeId, {}};
+        kept.reference = {callers.record, callers.serid(), {}};
         slot.value = &kept.reference;
         return result::Ok;
     };
@@ -186,7 +217,7 @@ constinit const ArgumentForm anyReference = [] {
         if (argument.direction == In) return result::Ok;
         const auto& reference = *static_cast<any_ref_t*>(slot.value);
         const auto& callers = *static_cast<any_ref_t*>(slot.place);
-        const bool isSame = reference.record == callers.record && reference.typeId == callers.typeId;
+        const bool isSame = reference.record == callers.record && reference.serid() == callers.serid();
         return isSame || !reference.record ? result::Ok : result::InvalidResult;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
@@ -208,7 +239,7 @@ constinit const ArgumentForm anyReference = [] {
             record.Reset();
             return result::Ok;
         }
-        if (reference.record == record.object() && reference.typeId == record.serid()) return result::Ok;
+        if (reference.record == record.object() && reference.serid() == record.serid()) return result::Ok;
         return Refuse(call, result::InvalidResult,
                       "An in-out parameter of the pointer type must not be modified to point to another object.");
     };

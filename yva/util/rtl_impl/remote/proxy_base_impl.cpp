@@ -1,7 +1,5 @@
 #include "yva/util/rtl_impl/remote/proxy_base_impl.h"
 
-#include <algorithm>
-
 #include "yva/util/rtl_impl/remote/priority.h"
 #include "yva/util/rtl_impl/remote/stub_base_impl.h"
 #include "yva/util/rtl_impl/remote/trace.h"
@@ -146,12 +144,9 @@ result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& 
 }
 
 result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const noexcept try {
-    // What belongs to one side of a connection is never asked of the other.
-    static constexpr std::uint32_t local[] = {IAllocator::iid,   ITracer::iid, IObjectStub2::iid,
-                                              IObjectStub3::iid, 0x1ebc8213,   0x3d9008f7};
     if (!out) return result::InvalidArgument;
     *out = nullptr;
-    if (std::ranges::find(local, iid) != std::end(local)) return result::NotSupported;
+    if (IsLocalInterface(iid)) return result::NotSupported;
     if (!connection_ || !marshaller_) return result::CallFailed;
 
     const auto trace = [&](const auto&... parts) {

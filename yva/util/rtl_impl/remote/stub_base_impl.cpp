@@ -167,17 +167,26 @@ result_t StubObject3::InvokeHandmade(const RemoteCallHeader&, const Node&, rope_
 result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
     if (method.controller != Controller::Impersonate) return method.call(target(), arguments);
 
-    // A context without an identity to offer runs the method as it is.
+    // Only a context that has no identity to offer runs the method as it is.
+    static constexpr result_t none[] = {result::InterfaceNotSupported, result::NotSupported, result::NotImplemented,
+                                        result::NotFound};
     intrusive_ptr<IImpersonation> impersonation;
-    context->QueryInterface(IImpersonation::iid, impersonation.Receive());
+    const result_t offered = context->QueryInterface(IImpersonation::iid, impersonation.Receive());
+    if (Failed(offered) && std::ranges::count(none, offered) == 0) return offered;
     if (!impersonation) return method.call(target(), arguments);
     if (const result_t code = impersonation->Begin(); Failed(code)) return code;
     struct End {
+        const StubObject3& stub;
+        const MethodRow& method;
         IImpersonation& impersonation;
         ~End() {
-            ResultOf([&] { impersonation.End(); });
+            const result_t code = ResultOf([&] { return impersonation.End(); });
+            if (Succeeded(code)) return;
+            const RemoteCallHeader header{stub.interface_.iid, method.position, method.staticAttributes};
+            stub.TraceCall(300, {header},
+                           "Cannot end the impersonation of the caller, errCode = ", ResultNotation{code});
         }
-    } const end{*impersonation};
+    } const end{*this, method, *impersonation};
     return method.call(target(), arguments);
 }
 
@@ -216,9 +225,10 @@ result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const
     if (const result_t code = context->QueryInterface(queryContextId, required.Receive()); Failed(code)) return code;
 
     intrusive_ptr<IObject> facet;
-    if (const result_t code = target_->QueryInterface(iid, facet.Receive()); Failed(code)) {
-        trace("QueryInterface(", iid, ") failed with errCode = ", ResultNotation{code});
-        return code;
+    const result_t found = IsLocalInterface(iid) ? result::NotSupported : target_->QueryInterface(iid, facet.Receive());
+    if (Failed(found)) {
+        trace("QueryInterface(", iid, ") failed with errCode = ", ResultNotation{found});
+        return found;
     }
     std::uint64_t handle = 0;
     const result_t code = marshaller->CreateStubHandle(iid, facet.get(), &handle);

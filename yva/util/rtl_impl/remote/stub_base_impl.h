@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -26,6 +27,13 @@ struct IObjectStub3 : IObject {
                               IObject* context) = 0;
     virtual result_t ReleaseHeldObjects() = 0;
 };
+
+// What belongs to one side of a connection, which the other side never gets, whichever way it asks.
+constexpr bool IsLocalInterface(std::uint32_t iid) {
+    constexpr std::uint32_t frameworkServices[] = {0x1ebc8213, 0x3d9008f7};  // two that this module has no use for
+    return iid == IAllocator::iid || iid == ITracer::iid || iid == IObjectStub2::iid || iid == IObjectStub3::iid ||
+           std::ranges::count(frameworkServices, iid) != 0;
+}
 
 // The stub of any interface: it works from the interface's table of methods.
 class StubObject3 : public IObjectStub2, public IObjectStub3, protected ArgumentsAbstractionSupplies {
