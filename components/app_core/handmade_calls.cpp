@@ -33,22 +33,25 @@ result_t HandmadeStub::InvokeHandmade(const RemoteCallHeader& header, const rope
                                       rope_v1::Writer& reply, IObject* context) {
     if (header.index() != handmadeMethodId) return result::MethodNotFound;
     if (!context) return result::InvalidArgument;
+    // Whatever happens, the reply says that the call failed until it has succeeded. And nothing takes a handle back for
+    // which there would be no memory in the end.
+    ObjectReply answer;
+    std::uint8_t* place = reply.Append(sizeof(answer));
+    if (!place) return result::OutOfMemory;
+    std::memcpy(place, &answer, sizeof(answer));
+
     SequentialRopeStreamReader reader;
     if (const result_t code = reader.Assign(request); Failed(code)) return code;
     if (const result_t code = reader.Join(); Failed(code)) return code;
-    return Serve(reader.Rest(), reply, *context);
+    const result_t code = Serve(reader.Rest(), answer, *context);
+    if (Succeeded(code)) std::memcpy(place, &answer, sizeof(answer));
+    return code;
 }
 
-result_t HandmadeStub::Answer(rope_v1::Writer& reply, result_t code, IObjectHandles& handles, std::uint32_t iid,
-                              IObject* object) {
-    // The memory comes first: nothing takes a handle back.
-    std::uint8_t* place = reply.Append(sizeof(ObjectReply));
-    if (!place) return result::OutOfMemory;
-    ObjectReply answer{code, 0, 0};
-    const bool hasObject = Succeeded(code) && object;
-    const result_t given = hasObject ? handles.CreateHandle(iid, object, &answer.handle) : result::Ok;
-    std::memcpy(place, &answer, sizeof(answer));
-    return given;
+result_t HandmadeStub::SetAnswer(ObjectReply& answer, result_t code, IObjectHandles& handles, std::uint32_t iid,
+                                 IObject* object) {
+    answer.code = code;
+    return Succeeded(code) && object ? handles.CreateHandle(iid, object, &answer.handle) : result::Ok;
 }
 
 }  // namespace app_core

@@ -9,9 +9,9 @@ namespace app_core {
 inline constexpr std::uint16_t handmadeMethodId = 1001;
 
 struct ObjectReply {
-    yva::result_t code;
-    std::uint32_t unused;
-    std::uint64_t handle;  // 0: no object
+    yva::result_t code = yva::result::CallFailed;
+    std::uint32_t unused = 0;
+    std::uint64_t handle = 0;  // 0: no object
 };
 static_assert(sizeof(ObjectReply) == 16);
 
@@ -25,13 +25,12 @@ class HandmadeStub : public yva::remoting::StubObject3 {
 protected:
     using StubObject3::StubObject3;
 
-    // Calls the target and answers.
-    virtual yva::result_t Serve(std::span<const std::uint8_t> request, yva::rope_v1::Writer& reply,
-                                yva::IObject& context) = 0;
+    // Calls the target. The answer counts only if this succeeds.
+    virtual yva::result_t Serve(std::span<const std::uint8_t> request, ObjectReply& answer, yva::IObject& context) = 0;
 
-    // Writes what the target has answered, with a handle for the object that it gave.
-    static yva::result_t Answer(yva::rope_v1::Writer& reply, yva::result_t code, yva::remoting::IObjectHandles& handles,
-                                std::uint32_t iid, yva::IObject* object);
+    // Fills in what the target has answered, with a handle for the object that it gave.
+    static yva::result_t SetAnswer(ObjectReply& answer, yva::result_t code, yva::remoting::IObjectHandles& handles,
+                                   std::uint32_t iid, yva::IObject* object);
 
 private:
     yva::result_t InvokeHandmade(const yva::remoting::RemoteCallHeader& header, const yva::rope_v1::Node& request,

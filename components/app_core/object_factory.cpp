@@ -36,10 +36,11 @@ public:
     using HandmadeStub::HandmadeStub;
 
 private:
-    result_t Serve(std::span<const std::uint8_t> request, rope_v1::Writer& reply, IObject& context) override {
+    result_t Serve(std::span<const std::uint8_t> request, ObjectReply& answer, IObject& context) override {
         std::uint32_t numbers[4];
         if (request.size() != sizeof(numbers)) return result::ReplyFailed;
         std::memcpy(numbers, request.data(), sizeof(numbers));
+        if (IsLocalInterface(numbers[2])) return result::NotSupported;
         intrusive_ptr<IObjectHandles> handles;
         if (const result_t code = context.QueryInterface(IObjectHandles::iid, handles.Receive()); Failed(code)) {
             return code;
@@ -48,7 +49,7 @@ private:
         intrusive_ptr<IObject> object;
         const result_t code = static_cast<IAppCore_6e7dd29e*>(target())->Method0(
             numbers[0], numbers[1], numbers[2], numbers[3], reinterpret_cast<IObject**>(object.Receive()));
-        return Answer(reply, code, *handles, numbers[2], object.get());
+        return SetAnswer(answer, code, *handles, numbers[2], object.get());
     }
 };
 

@@ -18,6 +18,14 @@ void Check(std::uint32_t line, result_t code) {
     if (Failed(code)) throw CheckResultFailedException(file, line, code);
 }
 
+// A service that the call can't do without. Some locators answer that all went well, and give nothing.
+template <class Service>
+intrusive_ptr<Service> FindService(IServiceLocator* locator) {
+    auto service = RequireService<Service>(locator);
+    if (!service) throw GetInterfaceException(Service::iid, "yva/rtl/objclient", result::InterfaceNotSupported);
+    return service;
+}
+
 class Proxy final : public ProxyObject3<IUpdateController> {
     result_t Method0(const string8_t& category, range_t<const FileDescriptor> journal, IObject* storage,
                      IAppCore_ea688d48** update) override try {
@@ -62,7 +70,7 @@ public:
     using HandmadeStub::HandmadeStub;
 
 private:
-    result_t Serve(std::span<const std::uint8_t> bytes, rope_v1::Writer& reply, IObject& context) override try {
+    result_t Serve(std::span<const std::uint8_t> bytes, ObjectReply& answer, IObject& context) override try {
         const auto handles = RequireInterface<IObjectHandles>(context);
         Request request;
         Deserialize(bytes, request);
@@ -71,7 +79,7 @@ private:
         const result_t code = static_cast<IUpdateController*>(target())->Method0(
             request.categoryName, {request.journal.begin(), request.journal.end()}, storage.get(),
             reinterpret_cast<IAppCore_ea688d48**>(update.Receive()));
-        Check(157, Answer(reply, code, *handles, IAppCore_ea688d48::iid, update.get()));
+        Check(157, SetAnswer(answer, code, *handles, IAppCore_ea688d48::iid, update.get()));
         return result::Ok;
     } catch (...) {
         TraceCurrentException({tracer.get(), "IUpdateController stub: ", 300});
@@ -82,7 +90,7 @@ private:
         const ByteRange data{bytes.data(), bytes.data() + bytes.size()};
         ISerializer::Target target{&request, &Request::typeDescriptor, nullptr};
         auto size = static_cast<std::uint32_t>(bytes.size());
-        const result_t code = RequireService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
+        const result_t code = FindService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
         intrusive_ptr<IObject>::Adopt(target.owner);
         Check(144, code);
     }
@@ -92,7 +100,7 @@ private:
         intrusive_ptr<IObject> storage;
         if (state.empty()) return storage;
         const auto services = RequireInterface<IUpdateServices>(*target());
-        const auto restorer = RequireService<IStorageRestorer>(services.get());
+        const auto restorer = FindService<IStorageRestorer>(services.get());
         const ByteRange data{state.begin(), state.end()};
         Check(150, restorer->Restore(&data, storage.Receive()));
         return storage;

@@ -65,9 +65,10 @@ struct Restorer final : Object<IStorageRestorer> {
 
 struct Services final : Object<IUpdateServices> {
     result_t GetService(std::uint32_t iid, std::uint32_t, void** out) override {
-        return restorer.QueryInterface(iid, out);
+        return isEmpty ? (*out = nullptr, Ok) : restorer.QueryInterface(iid, out);
     }
     Restorer restorer;
+    bool isEmpty = false;  // says that all went well, and gives nothing
 };
 
 // Answers as it is told to, and gives out its update even when it fails.
@@ -214,6 +215,13 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerTellsWhatWentWrong) {
          CallFailed,
          0,
          {stubSays + denied + "150) ", proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
+        {[&] { controller_.services.isEmpty = true; },
+         &storage_,
+         CallFailed,
+         0,
+         {stubSays + "GetInterfaceException - 0x80000001 (Interface not supported): iid:868fc331. At "
+                     "yva/rtl/objclient(113) ",
+          proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
         {[&] {
              controller_.hasUpdate = false;  // a handle that does not arrive cannot be given up
              wire_.replySize = 12;
@@ -235,6 +243,7 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerTellsWhatWentWrong) {
         controller_.answer = storage_.saved = controller_.services.restorer.restored = Ok;
         controller_.calls = 0;
         controller_.hasUpdate = true;
+        controller_.services.isEmpty = false;
         wire_.hidden = 1;
         wire_.replySize = 16;
         each.arrange();
@@ -340,6 +349,44 @@ TEST_F(HandmadeCallsTest, AStubCallsItsTargetOnlyWhenItCanAnswer) {
     }
     connection_.server.Disconnect();
     EXPECT_EQ(factory_.update.references() + controller_.update.references(), 0u);
+}
+
+// Some hosts send the reply of a call that has failed.
+TEST_F(HandmadeCallsTest, AReplySaysThatItFailedUntilItHasSucceeded) {
+    struct Context final : Object<IObjectHandles> {
+        result_t CreateHandle(std::uint32_t, yva::IObject*, std::uint64_t*) override {
+            return throws ? throw std::runtime_error("no handle") : Code(0x80000045);
+        }
+        result_t Unused1() override { return Ok; }
+        result_t Unused2() override { return Ok; }
+        result_t CreateProxy(std::uint64_t, IConnection*, std::uint32_t, void**) override { return Ok; }
+        bool throws = false;
+    } context;
+    const auto check = [&](std::uint32_t iid, yva::IObject& target, std::uint32_t wanted) {
+        const CreationRecord record = host_.services(true);
+        const CreationContext creation{&record, CreationContext::Kind};
+        yva::intrusive_ptr<IObjectStub3> stub;
+        yva::intrusive_ptr<yva::IObject> made;
+        host_.FindFactory(iid)->CreateStub(iid, &creation, &target, made.Receive());
+        made->QueryInterface(IObjectStub3::iid, stub.Receive());
+        const std::uint32_t numbers[4] = {0, 0, wanted, 0};
+        const auto request = yva::rope_v1::Node::Leaf(numbers, sizeof(numbers));
+        for (const bool throws : {false, true}) {
+            context.throws = throws;
+            yva::rope_v1::Writer reply;
+            EXPECT_TRUE(yva::Failed(stub->Dispatch(methodId, &request, &reply, &context)));
+            yva::vector_t<std::uint8_t> bytes;
+            ReadStreamToVector(reply.root(), bytes);
+            EXPECT_EQ(bytes, (yva::vector_t<std::uint8_t>{0x24, 2, 2, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+        }
+    };
+    check(IAppCore_6e7dd29e::iid, factory_, IAppCore_ea688d48::iid);
+    EXPECT_EQ(factory_.numbers.size(), 4u);
+    factory_.numbers.clear();
+    check(IAppCore_6e7dd29e::iid, factory_, yva::IAllocator::iid);  // belongs to the factory's side
+    EXPECT_TRUE(factory_.numbers.empty());
+    check(IUpdateController::iid, controller_, 0);
+    std::ignore = host_.tracer.TakeLines();
 }
 
 // A handle that no reply carries keeps its object until the connection ends.

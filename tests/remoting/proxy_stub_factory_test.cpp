@@ -112,6 +112,7 @@ TEST_F(ProxyStubFactoryTest, LeavesTheEndOfAProxyToAHostThatTakesItOver) {
     auto* proxy = static_cast<yva::IObject*>(out);
     EXPECT_EQ(proxy->Release(), 1u);
     EXPECT_EQ(proxy->AddRef(), 1u);  // handed out again
+    connection.throws = true;        // and may still be known
     EXPECT_EQ(proxy->Release(), 1u);
     connection.destroy(proxy);
     EXPECT_EQ(connection.references(), 0u);

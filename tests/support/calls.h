@@ -121,6 +121,7 @@ public:
     std::string reply;
     std::vector<std::string> pieces;  // the reply, if it comes as a rope
     bool keepsProxies = false;        // takes over the end of its proxies
+    bool throws = false;              // when it is asked for that
 
     int calls = 0;
     std::uint16_t methodId = 0;
@@ -173,6 +174,7 @@ public:
     result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
     result_t OfferFinalRelease(std::uint64_t, DestroyProxy offered) override {
         destroy = offered;
+        if (throws) throw std::bad_alloc();
         return keepsProxies ? yva::result::False : Ok;
     }
     result_t Unused1() override { return yva::result::NotImplemented; }

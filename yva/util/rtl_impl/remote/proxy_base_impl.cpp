@@ -20,7 +20,8 @@ void ProxyBase6::Init(const CreationRecord& record, std::uint64_t handle) {
 std::uint32_t ProxyBase6::ReleaseReference() {
     const std::uint32_t left = --references_;
     if (left != 0) return left;
-    if (marshaller_ && marshaller_->OfferFinalRelease(handle_, Destroy) != 0) return 1;
+    // A marshaller that throws may still know the proxy, which then stays as if it had been taken over.
+    if (marshaller_ && ResultOf([&] { return marshaller_->OfferFinalRelease(handle_, Destroy); }) != 0) return 1;
     const abi_v1_allocator memory(allocator.get());
     IObject* proxy = reinterpret_cast<IObject*>(this) - 1;
     Destroy(proxy);
