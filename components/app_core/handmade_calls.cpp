@@ -42,8 +42,9 @@ result_t HandmadeStub::InvokeHandmade(const RemoteCallHeader& header, const rope
 
     SequentialRopeStreamReader reader;
     if (const result_t code = reader.Assign(request); Failed(code)) return code;
-    if (const result_t code = reader.Join(); Failed(code)) return code;
-    const result_t code = Serve(reader.Rest(), answer, *context);
+    std::span<const std::uint8_t> data;
+    if (const result_t code = reader.Rest(data); Failed(code)) return code;
+    const result_t code = Serve(data, answer, *context);
     if (Succeeded(code)) std::memcpy(place, &answer, sizeof(answer));
     return code;
 }

@@ -48,25 +48,17 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
         EXPECT_EQ(reader.total(), each.text.size());
         EXPECT_EQ(ReadAll(reader), each.text);
         for (std::size_t position = 0; position <= each.text.size(); ++position) {
-            SequentialRopeStreamReader joined;
-            ASSERT_EQ(joined.Assign(Node::Composite(each.nodes)), Ok);
-            std::string text(position, '?');
-            joined.Read(text.data(), position);
-            EXPECT_EQ(joined.Join(), Ok);
-            text.append(joined.Rest().begin(), joined.Rest().end());
-            EXPECT_EQ(text, each.text);
-            EXPECT_EQ(joined.remaining(), each.text.size() - position);
-            EXPECT_EQ(ReadAll(joined), each.text.substr(position));
-            // Wherever the reader is, it can go anywhere else, also when it has joined what it read.
-            for (std::size_t other = 0; other <= each.text.size(); ++other) {
-                EXPECT_EQ(joined.Seek(other), Ok);
-                EXPECT_EQ(joined.position(), other);
-                EXPECT_EQ(joined.Join(), Ok);
-                EXPECT_EQ(ReadAll(joined), each.text.substr(other));
-            }
-            EXPECT_EQ(joined.Seek(each.text.size() + 1), InvalidArgument);
-            EXPECT_EQ(joined.position(), each.text.size());
+            // Wherever the reader is, it can go anywhere else, and shows the rest without moving.
+            EXPECT_EQ(reader.Seek(position), Ok);
+            EXPECT_EQ(reader.position(), position);
+            std::span<const std::uint8_t> rest;
+            EXPECT_EQ(reader.Rest(rest), Ok);
+            EXPECT_EQ(std::string(rest.begin(), rest.end()), each.text.substr(position));
+            EXPECT_EQ(reader.remaining(), each.text.size() - position);
+            EXPECT_EQ(ReadAll(reader), each.text.substr(position));
         }
+        EXPECT_EQ(reader.Seek(each.text.size() + 1), InvalidArgument);
+        EXPECT_EQ(reader.position(), each.text.size());
         yva::vector_t<std::uint8_t> flat{1, 2, 3};
         EXPECT_EQ(yva::remoting::ReadStreamToVector(Node::Composite(each.nodes), flat), Ok);
         EXPECT_EQ(std::string(flat.begin(), flat.end()), each.text);
@@ -115,10 +107,10 @@ TEST(RopeTest, LeavesDataInPlaceThatIsInOnePiece) {
     std::uint32_t word = 0;
     reader.Read(first, sizeof(first));
     reader.ReadTrailingWord(word);
-    ASSERT_EQ(reader.Join(), Ok);
-    EXPECT_EQ(reader.Rest().data(), parts[1].begin);
-    reader.Skip(2);
-    EXPECT_EQ(ReadAll(reader), "f");
+    std::span<const std::uint8_t> rest;
+    ASSERT_EQ(reader.Rest(rest), Ok);
+    EXPECT_EQ(rest.data(), parts[1].begin);
+    EXPECT_EQ(rest.size(), 3u);
 }
 
 TEST(RopeTest, ReadsForWhoeverTakesAStream) {

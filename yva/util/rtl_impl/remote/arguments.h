@@ -9,21 +9,37 @@
 #include "serialization/describe.h"
 #include "yva/util/rtl_impl/remote/host_services.h"
 
-// How the arguments of a call travel. Both sides hold every argument in a slot of the same form; constant tables tell
-// the host's serializer what lies in the slots. What an argument needs follows from its C++ type and its direction: a
-// new kind of argument is a Transfer, and a form if something has to be done about it on the way.
+// How the arguments of a call travel. Both sides hold every argument in a slot of the same layout, and constant tables
+// tell the host's serializer what the slots contain. What an argument needs follows from its C++ type and its
+// direction: a new kind of argument is a Transfer, and a form if something has to be done about it on the way.
 namespace yva::remoting {
 
-// On the calling side a slot leads to the caller's own variable, on the serving side to a value that lives as long as
-// the call. A proxy method fills only what says which argument it is; the call itself does the rest.
+// One argument of a call. Where the call is made, the fields hold
+//
+//                             value                        word                        the third field
+//     number, text, vector    the caller's variable        -                           -
+//     T*                      the same, or a stand-in      whether it is there         -
+//     range, view, text8      the first element            the end, or the length      -
+//     record                  the caller's record          its type id                 owner
+//     any                     the caller's holder          the type id of its record   -
+//     any_ref, owned<T>*      the caller's, or a copy      the type id of its record   place, if it comes back
+//     interface, in           the object                   -                           handle
+//     interface, out          the caller's place           the object that came back   handle
+//
+// Where the call is served, value leads to what Transfer::Kept names, in memory that the call has for it. The
+// exceptions:
+//
+//     T*                                                   whether the target gets it  -
+//     out any, any_ref, owned<T>*                          the type id that is wanted  -
+//     interface, in           the object                   -                           handle
+//     interface, out          or null: nobody wants it     -                           handle
 struct ArgumentSlot {
-    void* value;  // the address of a value or record; an object; the place for an object
-    // The type id of a record, the end of a range, whether there is a value, or an object that has come back.
+    void* value;
     std::uint64_t word;
     union {
         std::uint64_t handle;  // stands for an object on the way
-        IObject* owner;        // may keep a record alive
-        void* place;           // where the caller wants what comes back
+        IObject* owner;        // null, or what keeps a record alive that the serializer has made
+        void* place;           // where the caller wants what comes back, once it is known to be good
     };
 };
 // A record travels as a slot: its address, its type id and its owner.

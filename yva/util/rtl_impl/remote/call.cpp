@@ -9,18 +9,6 @@
 namespace yva::remoting {
 namespace {
 
-// Does a step for all arguments whose form has one.
-template <ArgumentForm::Step ArgumentForm::*step>
-result_t ForEach(ArgumentMarshalContext& call) {
-    for (std::uint32_t left = call.signature.formed; left != 0; left &= left - 1) {
-        const RemoteArgument3& argument = call.signature.arguments[std::countr_zero(left)];
-        if (!(argument.form->*step)) continue;
-        const result_t code = (argument.form->*step)(call, argument, call.slots[argument.position]);
-        if (Failed(code)) return code;
-    }
-    return result::Ok;
-}
-
 // Serves where a host has no allocator.
 class ProcessHeap final : public IAllocator {
     std::uint32_t AddRef() override { return 1; }
@@ -54,6 +42,16 @@ void* ArgumentMarshalContext::Construct(const RemoteArgument3& argument) const {
         std::memset(value, 0, sizeof(std::uint64_t));
     }
     return value;
+}
+
+result_t ArgumentMarshalContext::DoForEach(ArgumentForm::Step ArgumentForm::*step) {
+    for (std::uint32_t left = signature.formed; left != 0; left &= left - 1) {
+        const RemoteArgument3& argument = signature.arguments[std::countr_zero(left)];
+        if (!(argument.form->*step)) continue;
+        const result_t code = (argument.form->*step)(*this, argument, slots[argument.position]);
+        if (Failed(code)) return code;
+    }
+    return result::Ok;
 }
 
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context) {
@@ -91,25 +89,14 @@ result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
 }
 
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
-                       const TypeDescriptor* list, SequentialRopeStreamReader& reader) {
-    if (!supplies.serializer) return result::NotSupported;
-    if (const result_t code = reader.Join(); Failed(code)) return code;
-    const std::span<const std::uint8_t> rest = reader.Rest();
-    const ByteRange data{rest.data(), rest.data() + rest.size()};
-    ISerializer::Target target{arguments, list, nullptr};
-    auto consumed = static_cast<std::uint32_t>(rest.size());
-    const result_t code = supplies.serializer->Deserialize(&data, &target, &consumed, ISerializer::ReadArguments);
-    intrusive_ptr<IObject>::Adopt(target.owner);
-    if (Succeeded(code)) reader.Skip(std::min<std::size_t>(consumed, rest.size()));
-    return code;
-}
-
-result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, std::span<const std::uint8_t>& data) {
-    SequentialRopeStreamReader reader;
-    result_t code = reader.Assign(rope_v1::Node::Leaf(data.data(), data.size()));
-    if (Succeeded(code)) code = ReadArguments(supplies, arguments, list, reader);
-    data = data.last(reader.remaining());
+    if (!supplies.serializer) return result::NotSupported;
+    const ByteRange range{data.data(), data.data() + data.size()};
+    ISerializer::Target target{arguments, list, nullptr};
+    auto consumed = static_cast<std::uint32_t>(data.size());
+    const result_t code = supplies.serializer->Deserialize(&range, &target, &consumed, ISerializer::ReadArguments);
+    intrusive_ptr<IObject>::Adopt(target.owner);
+    if (Succeeded(code)) data = data.subspan(std::min<std::size_t>(consumed, data.size()));
     return code;
 }
 
@@ -118,16 +105,6 @@ ArgumentsAbstraction6::~ArgumentsAbstraction6() {
         const RemoteArgument3& argument = signature.arguments[std::countr_zero(left)];
         if (argument.form->finish) argument.form->finish(*this, argument, slots[argument.position]);
     }
-}
-
-result_t ArgumentsAbstraction6::Marshal() {
-    return ForEach<&ArgumentForm::send>(*this);
-}
-
-result_t ArgumentsAbstraction6::Demarshal() {
-    const result_t code = ForEach<&ArgumentForm::receive>(*this);
-    complete = Succeeded(code);
-    return code;
 }
 
 CallAbstraction6::CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
@@ -153,18 +130,6 @@ void CallAbstraction6::Destroy(std::size_t count) {
     for (const RemoteArgument3& argument : std::span(signature.arguments, count)) {
         if (argument.storage->destroy) argument.storage->destroy(Room(argument));
     }
-}
-
-result_t CallAbstraction6::Prepare() {
-    return ForEach<&ArgumentForm::prepare>(*this);
-}
-
-result_t CallAbstraction6::Demarshal() {
-    return ForEach<&ArgumentForm::accept>(*this);
-}
-
-result_t CallAbstraction6::Marshal() {
-    return ForEach<&ArgumentForm::answer>(*this);
 }
 
 }  // namespace yva::remoting

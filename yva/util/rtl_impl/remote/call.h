@@ -5,7 +5,23 @@
 #include "yva/util/rtl_impl/remote/arguments.h"
 #include "yva/util/rtl_impl/remote/methods.h"
 
-// What both sides of a call do with its arguments, working from the tables of its signature.
+// What both sides of a call do with its arguments, working from the tables of its signature. The steps in capitals are
+// those of ArgumentForm: they run for every argument whose form has them, and the first that fails ends the call.
+//
+//     calling side (proxy_base_impl.cpp)            serving side (stub_base_impl.cpp)
+//
+//     The proxy's method binds the caller's
+//     variables to slots.
+//     SEND
+//     The request is written.            ------->   Values are built for the arguments, and slots for them.
+//                                                   PREPARE
+//                                                   The request is read into the slots.
+//                                                   ACCEPT
+//                                                   The target is called.
+//                                                   ANSWER
+//     The reply is read into the slots.  <-------   The reply is written.
+//     RECEIVE
+//     FINISH, however the call went                 The values are destroyed.
 namespace yva::remoting {
 
 struct RemoteCallHeader {
@@ -60,16 +76,21 @@ struct ArgumentMarshalContext {
     void* const memory;            // signature.storageSize bytes: room for a value of each argument
     std::uint32_t nullFlags = 0;   // of the last message; bit i: argument i was a null pointer
     result_t answer = result::Ok;  // of the method
-    bool complete = false;         // all of the reply is there
+    bool complete = false;         // where the call is made: the whole reply is there, and good
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     void* Construct(const RemoteArgument3& argument) const;
+    // Does a step for every argument whose form has one, up to the first that fails.
+    result_t Do(ArgumentForm::Step ArgumentForm::*step) { return signature.formed == 0 ? result::Ok : DoForEach(step); }
     void MarkNull(const RemoteArgument3& argument) { nullFlags |= 1u << argument.position; }
     bool IsNull(const RemoteArgument3& argument) const { return (nullFlags >> argument.position & 1) != 0; }
+
+private:
+    result_t DoForEach(ArgumentForm::Step ArgumentForm::*step);
 };
 
-// The word behind the arguments of a message that tells which of them are null; there is none on connections without
-// support for nulls.
+// Reads the word that follows the arguments of a message and says which of them are null. There is none on connections
+// without support for nulls.
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
 
 // The arguments of one direction as bytes. They lie in a block of the host's allocator, as the serializer left them.
@@ -85,7 +106,7 @@ public:
     result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the data over to a reply, with the null flags behind it.
+    // Hands the data over to a reply, followed by the null flags.
     result_t MoveTo(rope_v1::Writer& reply);
 
 private:
@@ -94,10 +115,7 @@ private:
     std::uint32_t size_ = 0;
 };
 
-// Fills the slots from what remains in the reader, and moves it behind what was consumed.
-result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
-                       const TypeDescriptor* list, SequentialRopeStreamReader& reader);
-// The same for calls that are written by hand: their bytes lie together, as SerializedArguments shows them.
+// Fills the slots from the data, of which only what was not consumed is left.
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, std::span<const std::uint8_t>& data);
 
@@ -107,11 +125,6 @@ class ArgumentsAbstraction6 : public ArgumentMarshalContext {
 public:
     using ArgumentMarshalContext::ArgumentMarshalContext;
     ~ArgumentsAbstraction6();
-
-    // Before the request is written.
-    result_t Marshal();
-    // After the reply was read.
-    result_t Demarshal();
 };
 
 // A call where it is served: the slots lead to values of its own.
@@ -120,13 +133,6 @@ public:
     CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
                      const Signature& signature, ArgumentSlot* slots, void* memory);
     ~CallAbstraction6();
-
-    // Before the request is read.
-    result_t Prepare();
-    // After it was read.
-    result_t Demarshal();
-    // After the target has returned.
-    result_t Marshal();
 
 private:
     void Destroy(std::size_t count);

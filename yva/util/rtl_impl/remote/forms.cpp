@@ -99,8 +99,9 @@ using Call = ArgumentMarshalContext;
 using Argument = RemoteArgument3;
 using Slot = ArgumentSlot;
 
-// A target that takes a reference cannot take a missing record. Nor can the caller of a method that has succeeded: what
-// the reply brings has to be in the caller's own record, whose address is kept in the argument's room meanwhile.
+// A target that takes a reference can't take a missing record. Nor can the caller of a method that has succeeded: what
+// the reply brings has to be in the caller's own record. Its address is kept at the start of the argument's room
+// meanwhile.
 constexpr ArgumentForm record = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -133,20 +134,19 @@ constinit const ArgumentForm foreignRecord = [] {
     return form;
 }();
 
-// Only the null flags can tell the other side of a missing record. Where they cannot travel a record comes back all the
-// same, and is read into one that nobody sees.
+// Only the null flags can say that a record is missing. Where they can't travel, a record comes back all the same, and
+// is read into one that nobody sees.
 constinit const ArgumentForm nullableRecord = [] {
     ArgumentForm form = record;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
-        if (slot.value || call.supplies.NullsSupported()) {
-            if (!slot.value) call.MarkNull(argument);
-            return record.send(call, argument, slot);
+        const bool isNull = !slot.value;
+        if (isNull && !call.supplies.NullsSupported()) {
+            if (argument.direction != Out) return RefuseToPassNull(call);
+            const auto& unseen = *static_cast<any_ref_t*>(call.Construct(argument));
+            slot = {unseen.record, unseen.typeId, {0}};
         }
-        if (argument.direction != Out) return RefuseToPassNull(call);
-        const auto& unseen = *static_cast<any_ref_t*>(call.Construct(argument));
-        slot = {unseen.record, unseen.typeId, {0}};
-        call.MarkNull(argument);
-        return result::Ok;
+        if (isNull) call.MarkNull(argument);
+        return record.send(call, argument, slot);
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
         record.finish(call, argument, slot);

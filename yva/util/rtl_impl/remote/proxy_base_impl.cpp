@@ -54,7 +54,7 @@ result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::u
 // The two halves of a call are inline, as they have only one caller: that saves a few nanoseconds.
 inline result_t ProxyBase6::SendRequest(const RemoteCallHeader& header, ArgumentsAbstraction6& call,
                                         rope_v1::Writer& reply) const {
-    if (const result_t code = call.Marshal(); Failed(code)) {
+    if (const result_t code = call.Do(&ArgumentForm::send); Failed(code)) {
         TraceCall(header, "Cannot marshal input arguments. errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
@@ -101,19 +101,24 @@ inline result_t ProxyBase6::ReadReply(const RemoteCallHeader& header, ArgumentsA
                   ResultNotation{code});
         return result::CallFailed;
     }
-    if (const result_t code = ReadArguments(*this, call.slots, call.signature.sentReply, reader); Failed(code)) {
+    std::span<const std::uint8_t> data;
+    result_t code = reader.Rest(data);
+    if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.sentReply, data);
+    if (Failed(code)) {
         TraceCall(header, "Failed to deserialize output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     }
-    if (reader.remaining() != 0) {
-        TraceCall(header, "Deserialization of output arguments consumed ", reader.position(),
+    if (!data.empty()) {
+        TraceCall(header, "Deserialization of output arguments consumed ", reader.total() - data.size(),
                   " bytes, while reply size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    if (const result_t code = call.Demarshal(); Failed(code)) {
+    code = call.Do(&ArgumentForm::receive);
+    if (Failed(code)) {
         TraceCall(header, "Failed to demarshal output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     }
+    call.complete = true;
     return call.answer;
 }
 

@@ -114,6 +114,12 @@ std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size
     return wanted;
 }
 
+void SequentialRopeStreamReader::Skip(std::size_t size) {
+    remaining_ -= size;
+    offset_ += size;
+    while (current_ < count_ && offset_ >= chunks_[current_].size()) offset_ -= chunks_[current_++].size();
+}
+
 result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
     if (position > total_) return result::InvalidArgument;
     current_ = offset_ = 0;
@@ -142,20 +148,18 @@ result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     return result::Ok;
 }
 
-result_t SequentialRopeStreamReader::JoinPieces() {
-    const std::uint64_t start = position();
-    vector_t<std::uint8_t> joined;
-    if (const result_t code = ResultOf([&] { joined.resize(remaining_); }); Failed(code)) return code;
-    Read(joined.data(), joined.size());
-    Seek(start);
-    // It takes the place of the chunks that it was read from; what was read of the first one before stays.
-    if (offset_ != 0) {
-        Chunk& first = chunks_[current_++];
-        first.end = first.begin + std::exchange(offset_, 0);
+result_t SequentialRopeStreamReader::Rest(std::span<const std::uint8_t>& rest) {
+    if (remaining_ == 0) {
+        rest = {};
+    } else if (const Chunk& chunk = chunks_[current_]; remaining_ <= chunk.size() - offset_) {
+        rest = {chunk.begin + offset_, remaining_};
+    } else {
+        if (const result_t code = ResultOf([&] { joined_.resize(remaining_); }); Failed(code)) return code;
+        const std::uint64_t start = position();
+        Read(joined_.data(), joined_.size());
+        Seek(start);
+        rest = {joined_.data(), joined_.size()};
     }
-    joined_ = std::move(joined);
-    chunks_[current_] = {joined_.begin(), joined_.end()};
-    count_ = current_ + 1;
     return result::Ok;
 }
 

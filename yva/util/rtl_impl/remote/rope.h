@@ -102,16 +102,8 @@ public:
     // Reads the last word of the stream and cuts it off.
     result_t ReadTrailingWord(std::uint32_t& word);
 
-    // Brings what remains into one piece, if it is not: then Rest shows it, and Skip passes over what was used of it.
-    result_t Join() { return count_ - current_ < 2 ? result::Ok : JoinPieces(); }
-    std::span<const std::uint8_t> Rest() const {
-        return {remaining_ == 0 ? nullptr : chunks_[current_].begin + offset_, remaining_};
-    }
-    void Skip(std::size_t size) {
-        remaining_ -= size;
-        offset_ += size;
-        while (current_ < count_ && offset_ >= chunks_[current_].size()) offset_ -= chunks_[current_++].size();
-    }
+    // Shows what remains as one piece, and stays where it is. Only what lies in several pieces is copied.
+    result_t Rest(std::span<const std::uint8_t>& rest);
 
 private:
     struct Chunk {
@@ -122,12 +114,12 @@ private:
 
     void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) final;
     void AddToMany(const Chunk& chunk);
-    result_t JoinPieces();
+    void Skip(std::size_t size);
 
     // Most messages are one or two chunks: those need no memory of their own.
     Chunk few_[4];
     vector_t<Chunk> many_;
-    vector_t<std::uint8_t> joined_;
+    vector_t<std::uint8_t> joined_;  // what Rest had to copy
     Chunk* chunks_ = few_;
     std::size_t count_ = 0;
     std::size_t current_ = 0;  // the chunk where the reader is, and what it has read of it

@@ -119,18 +119,20 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
         TraceCall(300, {header}, "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
-    code = call.Prepare();
-    if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.servedRequest, reader);
+    std::span<const std::uint8_t> data;
+    code = call.Do(&ArgumentForm::prepare);
+    if (Succeeded(code)) code = reader.Rest(data);
+    if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.servedRequest, data);
     if (Failed(code)) {
         TraceCall(800, {header}, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
-    if (reader.remaining() != 0) {
-        TraceCall(800, {header, header.methodId}, "Deserialization of input arguments consumed ", reader.position(),
-                  " bytes, while data size is ", reader.total(), " bytes");
+    if (!data.empty()) {
+        TraceCall(800, {header, header.methodId}, "Deserialization of input arguments consumed ",
+                  reader.total() - data.size(), " bytes, while data size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    code = call.Demarshal();
+    code = call.Do(&ArgumentForm::accept);
     if (Failed(code)) {
         TraceCall(800, {header}, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
@@ -145,7 +147,7 @@ inline result_t StubObject3::WriteReply(const RemoteCallHeader& header, CallAbst
         TraceCall(800, {header}, text, ", errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     };
-    result_t code = call.Marshal();
+    result_t code = call.Do(&ArgumentForm::answer);
     if (Failed(code)) return fail("Failed to marshal output arguments", code);
     SerializedArguments data(*this);
     code = data.Write(call.slots, call.signature.servedReply);
