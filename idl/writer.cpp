@@ -62,6 +62,7 @@ std::string Parameter(const Argument& argument) {
     if (!in) return name + "&";
     const bool isNumber = type.symbol->kind == Symbol::Number && type.length == 0;
     const bool byValue = argument.copied || (type.suffix == 0 && (isNumber || isBorrowed));
+    if (argument.copied && type.name == "any") return "yva::borrowed_struct_t";  // the record isn't copied
     return byValue ? name : "const " + name + "&";
 }
 

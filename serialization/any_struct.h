@@ -46,6 +46,7 @@ public:
 
     void* object() const { return object_; }
     const TypeDescriptor* descriptor() const { return descriptor_; }
+    const intrusive_ptr<IAllocator>& allocator() const { return allocator_; }
     std::uint32_t serid() const { return object_ && descriptor_ ? static_cast<std::uint32_t>(descriptor_->id) : 0; }
 
     // Destroys the record. One without an allocator is not owned and only forgotten.
@@ -71,6 +72,29 @@ private:
     intrusive_ptr<IAllocator> allocator_;
 };
 static_assert(sizeof(any_struct_t) == 24);
+
+// Looks like the owner of a record of any type, and owns only its reference to the allocator.
+struct borrowed_struct_t {
+    borrowed_struct_t() = default;
+    explicit borrowed_struct_t(const any_struct_t& owner)
+        : object(owner.object()), descriptor(owner.descriptor()), allocator(owner.allocator()) {}
+    borrowed_struct_t(const borrowed_struct_t&) = default;
+    borrowed_struct_t(borrowed_struct_t&& other) noexcept
+        : object(std::exchange(other.object, nullptr)),
+          descriptor(std::exchange(other.descriptor, nullptr)),
+          allocator(std::move(other.allocator)) {}
+    borrowed_struct_t& operator=(borrowed_struct_t other) noexcept {
+        std::swap(object, other.object);
+        std::swap(descriptor, other.descriptor);
+        std::swap(allocator, other.allocator);
+        return *this;
+    }
+
+    void* object = nullptr;
+    const TypeDescriptor* descriptor = nullptr;
+    intrusive_ptr<IAllocator> allocator;
+};
+static_assert(sizeof(borrowed_struct_t) == sizeof(any_struct_t));
 
 // Refers to a record of any type, as arguments do. The owner, if there is one, keeps the record alive.
 struct any_ref_t {

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "components/cloud_reputation/requests.h"
 #include "components/feature_services/vpn.h"
 #include "host/connection.h"
 #include "tests/support/module.h"
@@ -173,6 +174,37 @@ TEST_F(ArgumentsTest, ReferToTheCallersRecordOrToNone) {
     target_.change = [&](any_struct_t&, any_ref_t& received) { received = {&other, Point::serid, {}}; };
     EXPECT_EQ(proxy_->ChangeRecords(record, reference), ReplyFailed);
     EXPECT_EQ(reference.record, nullptr);
+}
+
+// A value that shares the record with the call: whatever the target does with it, the record is destroyed once.
+TEST_F(ArgumentsTest, CanBeARecordByValue) {
+    struct Target final : host::Service<cloud_reputation::IObjectSender> {
+        result_t Send(yva::borrowed_struct_t record) override {
+            seen = static_cast<NamedPoint*>(record.object)->name;
+            if (moves) {
+                kept = std::move(record);
+            } else {
+                record = yva::borrowed_struct_t(other);
+            }
+            return Ok;
+        }
+        yva::string16_t seen;
+        bool moves = true;
+        any_struct_t other;
+        yva::borrowed_struct_t kept;
+    } target;
+    const auto proxy = connection_.Connect<cloud_reputation::IObjectSender>(&target);
+    const any_struct_t record = any_struct_t::Create(NamedPoint::typeDescriptor, nullptr, &host_.allocator);
+    target.other = record;
+    static_cast<NamedPoint*>(record.object())->name = u"a text that needs memory";
+    const long blocks = host_.allocator.blocks();
+    for (const bool moves : {true, false}) {
+        target.moves = moves;
+        EXPECT_EQ(proxy->Send(yva::borrowed_struct_t(record)), Ok);
+        EXPECT_EQ(target.seen, u"a text that needs memory");
+        EXPECT_NE(target.kept.object, record.object());
+        EXPECT_EQ(host_.allocator.blocks(), blocks);
+    }
 }
 
 TEST_F(ArgumentsTest, CanBeRecordsThatOnlyTheHostDescribes) {

@@ -224,6 +224,18 @@ struct Transfer<any_struct_t> : ValueTransfer<any_struct_t> {
         slot.word = record.serid();
     }
 };
+// By value, where the record stays that of the serving side: the target may do with the value what it likes.
+template <>
+struct Transfer<borrowed_struct_t> : ValueTransfer<any_struct_t> {
+    static constexpr const ArgumentForm* form = &forms::anyRecord;
+
+    static void Bind(ArgumentSlot& slot, const borrowed_struct_t& record) {
+        slot.value = const_cast<borrowed_struct_t*>(&record);
+    }
+    static borrowed_struct_t Take(ArgumentSlot& slot) {
+        return borrowed_struct_t(*static_cast<any_struct_t*>(slot.value));
+    }
+};
 struct KeptReference {
     any_struct_t record;
     any_ref_t reference;
