@@ -45,7 +45,7 @@ class Proxy final : public ProxyObject3<IUpdateController> {
               ReceiveObject(*connection(), answer.handle, IAppCore_ea688d48::iid, reinterpret_cast<void**>(update)));
         return result::Ok;
     } catch (...) {
-        TraceCurrentException({tracer.get(), "IUpdateController proxy: ", 300});
+        TraceCurrentException({tracer.get(), "IUpdateController proxy: "});
         return result::CallFailed;
     }
 
@@ -82,7 +82,7 @@ private:
         Check(157, SetAnswer(answer, code, *handles, IAppCore_ea688d48::iid, update.get()));
         return result::Ok;
     } catch (...) {
-        TraceCurrentException({tracer.get(), "IUpdateController stub: ", 300});
+        TraceCurrentException({tracer.get(), "IUpdateController stub: "});
         return result::ReplyFailed;
     }
 

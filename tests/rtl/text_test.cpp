@@ -64,19 +64,19 @@ TEST_F(TextTest, CopiesUnitsAsTheyAre) {
 TEST_F(TextTest, WritesNumbersAndTextsWithFill) {
     struct Number {
         FormatSpec spec;
-        std::uint32_t value, base;
+        std::uint32_t value;
         std::u16string_view text;
     };
     for (const Number& each : {
-             Number{{.width = 8, .fill = '0'}, 0x1f, 16, u"0000001f"},
-             Number{{.width = 8, .alignment = 0, .fill = '0', .showBase = true}, 0x1f, 16, u"0x00001f"},
-             Number{{.width = 8, .alignment = -1}, 0x1f, 16, u"1f      "},
-             Number{{.width = 3, .fill = 0x10000}, 7, 10, u"7"},
-             Number{{.showBase = true}, 0, 8, u"00"},
-             Number{{}, 0xffffffff, 2, u"11111111111111111111111111111111"},
+             Number{{.width = 8, .base = 16, .fill = '0'}, 0x1f, u"0000001f"},
+             Number{{.width = 8, .base = 16, .alignment = 0, .fill = '0', .showBase = true}, 0x1f, u"0x00001f"},
+             Number{{.width = 8, .base = 16, .alignment = -1}, 0x1f, u"1f      "},
+             Number{{.width = 3, .fill = 0x10000}, 7, u"7"},
+             Number{{.base = 8, .showBase = true}, 0, u"00"},
+             Number{{.base = 2}, 0xffffffff, u"11111111111111111111111111111111"},
          }) {
         string16_t text = u"> ";
-        EXPECT_EQ(yva::WriteUnsigned(text, each.spec, each.value, each.base), each.text.size());
+        EXPECT_EQ(yva::WriteUnsigned(text, each.spec, each.value), each.text.size());
         EXPECT_EQ(text, std::u16string(u"> ").append(each.text)) << each.value;
     }
     string16_t text;

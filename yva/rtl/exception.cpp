@@ -9,19 +9,17 @@
 namespace yva {
 namespace {
 
-constexpr FormatSpec eightDigits{.width = 8, .fill = '0'};
-
 void AppendInterface(string16_t& text, std::uint32_t iid) {
     if (!text.empty()) text.append(u": ");
     text.append(u"iid:");
-    WriteUnsigned(text, eightDigits, iid, 16);
+    WriteUnsigned(text, {.width = 8, .base = 16, .fill = '0'}, iid);
 }
 
 // Everything about an exception; empty when it cannot be put together.
 string16_t Describe(const Exception& exception) try {
     string16_t text = Widen(exception.what());
     text.append(u" - ").append(exception.DisplayText()).append(u". At ").append(Widen(exception.file())).append(u"(");
-    WriteUnsigned(text, {}, exception.line(), 10);
+    WriteUnsigned(text, {}, exception.line());
     return text.append(u") ");
 } catch (...) {
     return {};
@@ -32,9 +30,8 @@ string16_t Describe(const Exception& exception) try {
 string16_t ResultCodeException::DisplayText() const {
     string16_t text = Exception::DisplayText();
     if (!text.empty()) text.append(u": ");
-    text.append(u"0x");
-    WriteUnsigned(text, eightDigits, static_cast<std::uint32_t>(code_), 16);
-    return text.append(u" (").append(Widen(ResultCodeText(code_))).append(u")");
+    WriteResultCode(code_, ResultCodeText(code_), [&](std::string_view part) { text.append(Widen(part)); });
+    return text;
 }
 
 string16_t GetInterfaceException::DisplayText() const {
@@ -52,7 +49,7 @@ string16_t BadQueryInterfaceException::DisplayText() const {
 CheckResultFailedException CheckResultFailedException::OfSystem(const char* file, std::uint32_t line,
                                                                 std::uint32_t error) {
     string16_t message = u"system result code: ";
-    WriteUnsigned(message, {}, error, 10);
+    WriteUnsigned(message, {}, error);
     return {file, line, Win32ErrorToResultCode(error), std::move(message)};
 }
 

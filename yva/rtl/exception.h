@@ -121,11 +121,11 @@ private:
 result_t CurrentExceptionToResultCode();
 
 struct TraceContext {
-    ITracer* tracer;
-    const char* prefix;
-    std::uint32_t level;
+    ITracer* tracer = nullptr;
+    const char* prefix = nullptr;
+    std::uint32_t level = ITracer::Errors;
 };
-// The same, with a line in the trace that tells of it.
+// The same, with a line in the trace that shows the exception.
 result_t TraceCurrentException(const TraceContext& context);
 
 // Resizes a text for somebody who can take no exception. Only exhausted memory has its own code, OutOfMemory; whatever

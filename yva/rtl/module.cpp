@@ -5,7 +5,7 @@ namespace yva {
 result_t TraceObjectConstructionException(IServiceLocator* locator) {
     intrusive_ptr<ITracer> tracer;
     ResultOf([&] { GetService(locator, tracer); });  // it may be the locator that throws
-    return TraceCurrentException({tracer.get(), "Exception during object construction: ", 300});
+    return TraceCurrentException({tracer.get(), "Exception during object construction: "});
 }
 
 namespace {

@@ -35,6 +35,10 @@ struct TraceRecord {
 struct ITracer : IObject {
     static constexpr std::uint32_t iid = 0x6ef3329b;
 
+    // The levels of the module's lines. The tracer decides which of them it takes.
+    static constexpr std::uint32_t Errors = 300;  // what failed: a service, an object or an argument
+    static constexpr std::uint32_t Calls = 800;   // the call that failed because of it
+
     // Lends a buffer of at least `size` bytes. Called again with the level GrowRequest it gives a larger buffer that
     // keeps what was written.
     virtual result_t Open(std::uint32_t level, TraceRecord* record, std::uint64_t size) = 0;

@@ -106,14 +106,13 @@ result_t CopyWideRange(std::u16string_view wide, std::wstring& text) {
     return ResultOf([&] { text.assign(wide.begin(), wide.end()); });
 }
 
-std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::uint32_t base,
-                          std::u16string_view prefix) {
-    if (prefix.empty() && spec.showBase) prefix = base == 16 ? u"0x" : base == 8 ? u"0" : u"";
+std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::u16string_view prefix) {
+    if (prefix.empty() && spec.showBase) prefix = spec.base == 16 ? u"0x" : spec.base == 8 ? u"0" : u"";
     char16_t digits[32];
     char16_t* first = std::end(digits);
     do {
-        *--first = u"0123456789abcdefghijklmnopqrstuvwxyz"[value % base];
-        value /= base;
+        *--first = u"0123456789abcdefghijklmnopqrstuvwxyz"[value % spec.base];
+        value /= spec.base;
     } while (value != 0);
 
     const std::size_t before = text.size();

@@ -29,7 +29,7 @@ result_t CopyWideRange(std::u16string_view wide, std::wstring& text);
 // The settings of one formatted write.
 struct FormatSpec {
     std::int32_t width = 0;       // the least number of units; shorter output is filled
-    std::uint32_t base = 10;      // for the caller, who passes it to the number writer
+    std::uint32_t base = 10;      // of a number
     std::int32_t precision = -1;  // how much of a text is written; negative: all of it
     std::int32_t alignment = 1;   // fill before (positive), between prefix and digits (0) or behind (negative)
     std::uint32_t fill = ' ';
@@ -48,8 +48,20 @@ void WriteWithFill(const FormatSpec& spec, std::size_t length, Fill fill, Prefix
     if (spec.alignment < 0) fill(missing);
 }
 
-// Each gives the number of units that it appended.
-std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::uint32_t base,
+// Shows a result code in parts, one after the other: eight digits, followed by its text if there is one.
+template <class Write>
+void WriteResultCode(result_t code, std::string_view text, Write write) {
+    char digits[] = "0x00000000";
+    for (int i = 0; i < 8; ++i) digits[9 - i] = "0123456789abcdef"[static_cast<std::uint32_t>(code) >> 4 * i & 0xf];
+    write(digits);
+    if (text.empty()) return;
+    write(" (");
+    write(text);
+    write(")");
+}
+
+// Both append to a text, and give the number of units that they appended.
+std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value,
                           std::u16string_view prefix = {});
 std::size_t WriteText(string16_t& text, const FormatSpec& spec, const char* added);
 

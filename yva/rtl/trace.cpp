@@ -80,12 +80,9 @@ void TraceStream::Commit() {
 }
 
 TraceStream& operator<<(TraceStream& line, ResultNotation notation) {
-    constexpr char digits[] = "0123456789abcdef";
-    char code[] = "0x00000000";
-    for (int i = 0; i < 8; ++i) code[9 - i] = digits[static_cast<std::uint32_t>(notation.code) >> 4 * i & 0xf];
-    line << code;
     const std::string_view text = notation.text ? notation.text(notation.code) : "";
-    return text.empty() ? line : line << " (" << text << ")";
+    WriteResultCode(notation.code, text, [&](std::string_view part) { line << part; });
+    return line;
 }
 
 TraceStream& operator<<(TraceStream& line, const CheckLocation& location) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "platform/platform.h"
 
@@ -22,6 +23,9 @@ class ProcessHeap final : public IAllocator {
     void Free(void* block) override { platform::HeapFree(block); }
 };
 constinit ProcessHeap processHeap;
+
+// None of the null flags of a reply is ever set: what it lacks shows in its values.
+constexpr std::uint8_t zeros[8] = {};
 
 }  // namespace
 
@@ -67,25 +71,26 @@ result_t SerializedArguments::Write(const ArgumentSlot* arguments, const TypeDes
 }
 
 result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
-    // What a reply lacks is told by its values: none of its null flags is ever set.
-    static constexpr std::uint8_t zeros[8] = {};
-    const std::size_t flags = supplies_.NullsSupported() ? sizeof(ArgumentMarshalContext::nullFlags) : 0;
     const std::span<const std::uint8_t> data = bytes();
+    // A rope that keeps a block keeps its allocator, too: for a few bytes that costs more than a copy.
+    if (data.size() > 256) {
+        const result_t code = reply.AppendBlock(data_, size_, supplies_.allocator.get());
+        if (Succeeded(code)) data_ = nullptr;
+        return code;
+    }
+    const std::size_t flags = std::exchange(flags_, 0);
     // Many methods answer that all went well, and nothing else. Where that is written as zeros, it takes no memory.
     const bool isConstant = data.size() + flags <= sizeof(zeros) && std::ranges::count(data, 0) == std::ssize(data);
     if (isConstant) return reply.AppendConstant({zeros, data.size() + flags});
-    // A rope that keeps a block keeps its allocator, too: for a few bytes that costs more than a copy.
-    if (data.size() <= 256) {
-        std::uint8_t* copy = reply.Append(data.size() + flags);
-        if (!copy) return result::OutOfMemory;
-        std::memcpy(copy, data.data(), data.size());
-        std::memset(copy + data.size(), 0, flags);
-        return result::Ok;
-    }
-    const result_t code = reply.AppendBlock(data_, size_, supplies_.allocator.get());
-    if (Failed(code)) return code;
-    data_ = nullptr;
-    return reply.AppendConstant({zeros, flags});
+    std::uint8_t* copy = reply.Append(data.size() + flags);
+    if (!copy) return result::OutOfMemory;
+    std::memcpy(copy, data.data(), data.size());
+    std::memset(copy + data.size(), 0, flags);
+    return result::Ok;
+}
+
+result_t SerializedArguments::MoveFlagsTo(rope_v1::Writer& reply) {
+    return reply.AppendConstant({zeros, flags_});
 }
 
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,

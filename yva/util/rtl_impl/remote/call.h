@@ -96,7 +96,8 @@ result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContex
 // The arguments of one direction as bytes. They lie in a block of the host's allocator, as the serializer left them.
 class SerializedArguments {
 public:
-    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : supplies_(supplies) {}
+    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies)
+        : supplies_(supplies), flags_(supplies.NullsSupported() ? sizeof(ArgumentMarshalContext::nullFlags) : 0) {}
     ~SerializedArguments() {
         if (data_) supplies_.allocator->Free(data_);
     }
@@ -106,13 +107,16 @@ public:
     result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the data over to a reply, followed by the null flags.
+    // Hands the data over to a reply. A short one takes the null flags along.
     result_t MoveTo(rope_v1::Writer& reply);
+    // Adds the null flags that the reply still lacks.
+    result_t MoveFlagsTo(rope_v1::Writer& reply);
 
 private:
     const ArgumentsAbstractionSupplies& supplies_;
     std::uint8_t* data_ = nullptr;
     std::uint32_t size_ = 0;
+    std::uint32_t flags_;  // the size of the null flags that a reply still needs
 };
 
 // Fills the slots from the data, of which only what was not consumed is left.

@@ -16,7 +16,7 @@ result_t MarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, void* ob
     if (!object) return result::Ok;
     const result_t code = call.marshaller ? call.marshaller->MarshalObject(iid, object, &handle) : result::CallFailed;
     if (Failed(code)) {
-        Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) {
+        Trace(call.supplies.tracer.get(), ITracer::Errors, [&](TraceStream& line) {
             line << "YVA_remoting: Unable to marshal an object @0x" << hex << reinterpret_cast<std::uintptr_t>(object)
                  << " with iid " << iid << " by value";
         });
@@ -29,7 +29,7 @@ result_t UnmarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, std::u
     if (handle == 0) return result::Ok;
     const result_t code = call.marshaller ? call.marshaller->UnmarshalObject(handle, iid, object) : result::CallFailed;
     if (Failed(code)) {
-        Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) {
+        Trace(call.supplies.tracer.get(), ITracer::Errors, [&](TraceStream& line) {
             line << "YVA remoting: Unable to re-create an object with iid " << iid << " for handle "
                  << HandleNotation{handle} << " by value";
         });
@@ -38,7 +38,7 @@ result_t UnmarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, std::u
 }
 
 result_t Refuse(ArgumentMarshalContext& call, result_t code, const char* text) {
-    Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) { line << "YVA remoting: " << text; });
+    Trace(call.supplies.tracer.get(), ITracer::Errors, [&](TraceStream& line) { line << "YVA remoting: " << text; });
     return code;
 }
 result_t RefuseToPassNull(ArgumentMarshalContext& call) {
@@ -55,7 +55,8 @@ result_t FindType(ArgumentMarshalContext& call, std::uint32_t serid, const TypeD
 result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t requested, std::uint32_t serid,
                              any_struct_t& record) {
     const auto refuse = [&](result_t code, const char* text) {
-        Trace(call.supplies.tracer.get(), 300, [&](TraceStream& line) { line << text << hex << requested; });
+        Trace(call.supplies.tracer.get(), ITracer::Errors,
+              [&](TraceStream& line) { line << text << hex << requested; });
         return code;
     };
     if (requested == 0) return result::Ok;

@@ -31,7 +31,7 @@ std::uint32_t ProxyBase6::ReleaseReference() {
 
 template <class... Parts>
 void ProxyBase6::TraceCall(const RemoteCallHeader& header, const Parts&... parts) const {
-    Trace(tracer.get(), 800, [&](TraceStream& line) {
+    Trace(tracer.get(), ITracer::Calls, [&](TraceStream& line) {
         ((line << "YVA remoting, SyncMethodProxy5: ") << ... << parts) << CallNotation{header, header.index(), handle_};
     });
 }
@@ -156,7 +156,7 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
     if (!connection_ || !marshaller_) return result::CallFailed;
 
     const auto trace = [&](const auto&... parts) {
-        Trace(tracer.get(), 800,
+        Trace(tracer.get(), ITracer::Calls,
               [&](TraceStream& line) { ((line << "YVA remoting, InternalQueryInterface: ") << ... << parts); });
     };
     const QueryNotation query{handle_, iid};

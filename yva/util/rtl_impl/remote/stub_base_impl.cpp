@@ -97,7 +97,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
                              "YVA remoting, InvokeAbstractedMethod6: cannot deserialize priority");
             return code;
         }
-        TraceCall(800, {header, header.methodId}, "priority flag detected in method.");
+        TraceCall(ITracer::Calls, {header, header.methodId}, "priority flag detected in method.");
         priority.emplace(std::bit_cast<CallPriority>(word), header.staticAttributes);
     }
 
@@ -105,7 +105,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     try {
         call.answer = CallTarget(method, slots + 1, context);
     } catch (...) {
-        TraceCall(800, {header}, "Invoked method has thrown an exception");
+        TraceCall(ITracer::Calls, {header}, "Invoked method has thrown an exception");
         return result::CallFailed;
     }
     return WriteReply(header, call, reply);
@@ -116,7 +116,8 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
                                          SequentialRopeStreamReader& reader) const {
     result_t code = ReadNullFlags(reader, call);
     if (Failed(code)) {
-        TraceCall(300, {header}, "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
+        TraceCall(ITracer::Errors, {header},
+                  "Failed to read the array of null argument flags, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
     std::span<const std::uint8_t> data;
@@ -124,17 +125,17 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
     if (Succeeded(code)) code = reader.Rest(data);
     if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.servedRequest, data);
     if (Failed(code)) {
-        TraceCall(800, {header}, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
+        TraceCall(ITracer::Calls, {header}, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
     if (!data.empty()) {
-        TraceCall(800, {header, header.methodId}, "Deserialization of input arguments consumed ",
+        TraceCall(ITracer::Calls, {header, header.methodId}, "Deserialization of input arguments consumed ",
                   reader.total() - data.size(), " bytes, while data size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
     code = call.Do(&ArgumentForm::accept);
     if (Failed(code)) {
-        TraceCall(800, {header}, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
+        TraceCall(ITracer::Calls, {header}, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
     return result::Ok;
@@ -144,7 +145,7 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
 inline result_t StubObject3::WriteReply(const RemoteCallHeader& header, CallAbstraction6& call,
                                         rope_v1::Writer& reply) const try {
     const auto fail = [&](const char* text, result_t code) {
-        TraceCall(800, {header}, text, ", errCode = ", ResultNotation{code});
+        TraceCall(ITracer::Calls, {header}, text, ", errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     };
     result_t code = call.Do(&ArgumentForm::answer);
@@ -153,11 +154,10 @@ inline result_t StubObject3::WriteReply(const RemoteCallHeader& header, CallAbst
     code = data.Write(call.slots, call.signature.servedReply);
     if (Failed(code)) return fail("Failed to serialize output arguments", code);
     code = data.MoveTo(reply);
-    if (Succeeded(code)) return result::Ok;
-    // With all of the data in the reply, it was the flags behind it that found no room.
-    return fail(data.bytes().empty() ? "Failed to append a collection of null flags to the serialized out-arguments"
-                                     : "Failed to serialize output arguments",
-                code);
+    if (Failed(code)) return fail("Failed to serialize output arguments", code);
+    code = data.MoveFlagsTo(reply);
+    if (Failed(code)) return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
+    return result::Ok;
 } catch (...) {
     return result::ReplyFailed;
 }
@@ -185,7 +185,7 @@ result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* argument
             const result_t code = ResultOf([&] { return impersonation.End(); });
             if (Succeeded(code)) return;
             const RemoteCallHeader header{stub.interface_.iid, method.position, method.staticAttributes};
-            stub.TraceCall(300, {header},
+            stub.TraceCall(ITracer::Errors, {header},
                            "Cannot end the impersonation of the caller, errCode = ", ResultNotation{code});
         }
     } const end{*this, method, *impersonation};
@@ -195,7 +195,7 @@ result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* argument
 result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const Node& request, rope_v1::Writer& reply,
                                            IObject* context) {
     const auto trace = [&](const auto&... parts) {
-        Trace(tracer.get(), 800, [&](TraceStream& line) {
+        Trace(tracer.get(), ITracer::Calls, [&](TraceStream& line) {
             ((line << "YVA remoting, InvokeSpecialMethod4: ") << ... << parts)
                 << ". methodId = " << header.methodId << ", interface = " << header.iid;
         });

@@ -44,7 +44,7 @@ inline TraceStream& operator<<(TraceStream& line, QueryNotation query) {
 // Tells of a step that had to succeed, in the words of the check that it failed.
 inline void TraceFailedCheck(ITracer* tracer, const char* expression, result_t code, const char* text,
                              const char* file = __builtin_FILE(), std::int32_t lineNumber = __builtin_LINE()) {
-    Trace(tracer, 300, [&](TraceStream& line) {
+    Trace(tracer, ITracer::Errors, [&](TraceStream& line) {
         line << CheckLocation{file, lineNumber, expression, "YVA_SUCCEEDED(_result)"}
              << "result = " << ResultNotation{code} << text;
     });
