@@ -7,13 +7,13 @@
 
 namespace yva {
 
-// The allocator inside every string and vector: a counted IAllocator, or nothing, which means the process heap.
+// The allocator in every string and vector: a reference to an IAllocator, or null for the process heap.
 class abi_v1_allocator {
 public:
     constexpr abi_v1_allocator() = default;
     explicit abi_v1_allocator(IAllocator* allocator) : allocator_(allocator) {}
 
-    // Throws std::bad_alloc when there is no block to be had.
+    // Throws std::bad_alloc if there is no memory.
     void* Allocate(std::size_t size) const {
         void* block = allocator_ ? allocator_->Allocate(size) : platform::HeapAllocate(size);
         if (!block) throw std::bad_alloc();

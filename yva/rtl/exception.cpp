@@ -15,7 +15,7 @@ void AppendInterface(string16_t& text, std::uint32_t iid) {
     WriteUnsigned(text, {.width = 8, .base = 16, .fill = '0'}, iid);
 }
 
-// Everything about an exception; empty when it cannot be put together.
+// All about an exception, as the trace shows it. Empty if memory runs out.
 string16_t Describe(const Exception& exception) try {
     string16_t text = Widen(exception.what());
     text.append(u" - ").append(exception.DisplayText()).append(u". At ").append(Widen(exception.file())).append(u"(");

@@ -15,7 +15,7 @@ class TraceStream;
 
 // The framework's exceptions. They stay inside the module: every interface boundary turns them into result codes.
 //
-// What they show in a trace is fixed, the file and the line included: people know a fault by them, but they are no
+// People recognise a fault by what the trace shows of it, so that is fixed. Even the file and the line are: they are no
 // places in these sources.
 class Exception : public std::exception {
 public:
@@ -27,7 +27,7 @@ public:
     const Exception* cause() const { return cause_.get(); }
     void SetCause(std::unique_ptr<Exception> cause) { cause_ = std::move(cause); }
 
-    // What a person should read: the message and what else the exception knows.
+    // For people: the message, and what else the exception knows.
     virtual string16_t DisplayText() const { return message_; }
     // Throws or copies the exception as the class that it is.
     [[noreturn]] virtual void Rethrow() const = 0;
@@ -48,7 +48,7 @@ private:
     std::unique_ptr<Exception> cause_;
 };
 
-// Gives a class its name and what depends on which class it is.
+// Implements what depends on the class of the exception.
 template <class Derived, class Base>
 class ExceptionBase : public Base {
 public:
@@ -75,7 +75,7 @@ private:
     result_t code_;
 };
 
-// A service or an interface that was refused.
+// A service was refused.
 class GetInterfaceException : public ExceptionBase<GetInterfaceException, ResultCodeException> {
 public:
     static constexpr char name[] = "GetInterfaceException";
@@ -89,13 +89,13 @@ private:
     std::uint32_t iid_;
 };
 
-// A call that had to succeed, and did not.
+// A call failed that had to succeed.
 class CheckResultFailedException : public ExceptionBase<CheckResultFailedException, ResultCodeException> {
 public:
     static constexpr char name[] = "CheckResultFailedException";
     using ExceptionBase::ExceptionBase;
 
-    // For a failure that only the operating system has a number for.
+    // For a failure that comes with an error number of the operating system.
     static CheckResultFailedException OfSystem(const char* file, std::uint32_t line, std::uint32_t error);
 };
 
@@ -125,11 +125,11 @@ struct TraceContext {
     const char* prefix = nullptr;
     std::uint32_t level = ITracer::Errors;
 };
-// The same, with a line in the trace that shows the exception.
+// The same, and writes the exception into the trace.
 result_t TraceCurrentException(const TraceContext& context);
 
-// Resizes a text for somebody who can take no exception. Only exhausted memory has its own code, OutOfMemory; whatever
-// else fails is an UnspecifiedError.
+// Resizes a text without throwing. The result is OutOfMemory if memory runs out, and UnspecifiedError for any other
+// failure.
 result_t TryResizeString(string16_t& text, std::size_t size) noexcept;
 
 // Writes an exception and its causes.

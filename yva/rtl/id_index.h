@@ -7,8 +7,8 @@
 
 namespace yva {
 
-// Finds the row of an id in a table that has an index, in the same short time for every row and whatever their number.
-// Ids are random: the upper bits of one say almost exactly where it stands among the sorted ones.
+// Finds the row of an id in a table with an index. This takes the same short time for every row, however many there
+// are: ids are random, so the upper bits of an id say almost exactly where it is among the sorted ones.
 class IdLookup {
 public:
     static constexpr std::size_t none = SIZE_MAX;
@@ -16,7 +16,7 @@ public:
     constexpr IdLookup(const std::uint32_t* ids, const std::uint16_t* rows, const std::uint16_t* starts, int shift)
         : ids_(ids), rows_(rows), starts_(starts), shift_(shift) {}
 
-    // Where an id stands twice, its first row answers.
+    // If an id is there twice, the first row counts.
     std::size_t Find(std::uint32_t id) const {
         const std::uint16_t* start = starts_ + (std::uint64_t{id} >> shift_);
         for (std::size_t i = start[0]; i < start[1]; ++i) {
@@ -27,12 +27,12 @@ public:
 
 private:
     const std::uint32_t* ids_;     // sorted
-    const std::uint16_t* rows_;    // where each of them stands in the table
-    const std::uint16_t* starts_;  // by the upper bits of an id: the first of the sorted ones that can be it
+    const std::uint16_t* rows_;    // the row of each of them in the table
+    const std::uint16_t* starts_;  // for the upper bits of an id: where to start among the sorted ones
     int shift_;
 };
 
-// The index of a table, as constant data without addresses: processes share it.
+// The index of a table. It is constant data without addresses, so processes share it.
 template <std::size_t N>
 class IdIndex {
 public:

@@ -10,7 +10,7 @@ result_t TraceObjectConstructionException(IServiceLocator* locator) {
 
 namespace {
 
-// The class factory of one class. It holds no service: what it makes asks the locator itself.
+// Makes the objects of one class. It holds no services: its objects ask the locator themselves.
 class GenericObjectFactory : public Facets<IObjectFactory> {
 public:
     explicit GenericObjectFactory(const ObjectClass& objectClass) : class_(objectClass) {}

@@ -8,10 +8,11 @@
 #include "yva/rtl/object.h"
 #include "yva/rtl/services.h"
 
-// The object model of what the module hands to a host: counted objects, made by class factories, found by class id.
+// The objects that the module gives to a host. They count their references, and class factories make them. A host finds
+// the factories by class id.
 namespace yva {
 
-// Counts as one live object of the module while it exists. The module can be unloaded when there is none.
+// Keeps the module loaded as long as it exists.
 class ObjectModuleAutoLock {
 public:
     ObjectModuleAutoLock() { ++count; }
@@ -25,7 +26,7 @@ private:
     static inline constinit std::atomic<std::uint32_t> count = 0;
 };
 
-// The interfaces of an object, its primary one first; that one also answers for IObject.
+// The interfaces of an object. The first one is also its IObject.
 template <class Primary, class... Others>
 struct Facets : Primary, Others... {
     using PrimaryFacet = Primary;
@@ -49,7 +50,7 @@ private:
     }
 };
 
-// The complete object: Implementation is its Facets and what they do; Memory is where the object lives.
+// A complete object. Implementation is its Facets and what they do; Memory knows how to free it.
 template <class Implementation, class Memory>
 class Object final : private ObjectModuleAutoLock, public Implementation {
 public:
@@ -73,7 +74,7 @@ private:
     std::atomic<std::uint32_t> references_ = 1;
 };
 
-// Objects that live in the module's own memory: class factories.
+// For objects in the module's own memory: the class factories.
 struct SimpleObjectFactory {
     template <class T>
     static void Destroy(T* object) {
@@ -81,8 +82,8 @@ struct SimpleObjectFactory {
     }
 };
 
-// Objects that live in the host's memory: everything that a class factory or a proxy/stub factory makes. They keep the
-// allocator that their block came from, and it outlives them.
+// For objects in the host's memory: everything that a class factory makes. They hold a reference to the allocator that
+// their block came from.
 struct LocatorObjectFactory {
     template <class T, class... Arguments>
     static T* Create(const abi_v1_allocator& allocator, Arguments&&... arguments) {
@@ -102,7 +103,7 @@ struct LocatorObjectFactory {
     }
 };
 
-// A service without which an object cannot exist.
+// Gets a service from the locator, or throws.
 template <class Service>
 intrusive_ptr<Service> RequireService(IServiceLocator* locator) {
     intrusive_ptr<Service> service;
@@ -111,7 +112,7 @@ intrusive_ptr<Service> RequireService(IServiceLocator* locator) {
     return service;
 }
 
-// An interface without which the work cannot go on.
+// Gets an interface from an object, or throws.
 template <class Interface>
 intrusive_ptr<Interface> RequireInterface(IObject& object) {
     intrusive_ptr<Interface> facet;
@@ -120,7 +121,7 @@ intrusive_ptr<Interface> RequireInterface(IObject& object) {
     return facet;
 }
 
-// Turns the exception being handled into its code, with a line in the trace when the host offers a tracer.
+// Gives the result code of the exception that is being handled, and writes it into the trace if the host has a tracer.
 result_t TraceObjectConstructionException(IServiceLocator* locator);
 
 struct IObjectFactory : IObject {
@@ -145,7 +146,7 @@ result_t CreateObject(IServiceLocator* locator, intrusive_ptr<typename Implement
     }
 }
 
-// Something that a host can ask the module for by class id: an object that works from a constant table.
+// What a host can ask for by class id: an object that works from a constant table.
 struct ObjectClass {
     std::uint32_t id;
     result_t (*create)(IServiceLocator* locator, const void* table, std::uint32_t iid, void** out);
@@ -173,7 +174,7 @@ extern "C" {
 
 [[gnu::visibility("default")]] yva::result_t yvaGetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId,
                                                                  void** out);
-// Ok when no factory, registry or proxy is left, False before.
+// Ok if no factory, registry or proxy is left; False as long as there is one.
 [[gnu::visibility("default")]] yva::result_t yvaCanUnloadModule();
 
 }  // extern "C"

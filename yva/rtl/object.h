@@ -8,22 +8,22 @@
 
 namespace yva {
 
-// The base of every interface. Interfaces are known by 32-bit ids, shared across processes and with the host by their
-// slot order, and have no virtual destructor: an object ends itself when its last reference is released.
+// The base of every interface. Hosts and other processes know an interface by its 32-bit id and by the order of its
+// methods. There is no virtual destructor: an object ends by itself when its last reference is released.
 struct IObject {
     static constexpr std::uint32_t iid = 0;
 
     virtual std::uint32_t AddRef() = 0;
     virtual std::uint32_t Release() = 0;
-    // Stores the facet that implements the interface, with a reference of its own; null and InterfaceNotSupported when
-    // there is none.
+    // Gives the part of the object that implements the interface, with a new reference. If there is none, it gives null
+    // and answers InterfaceNotSupported.
     virtual result_t QueryInterface(std::uint32_t iid, void** out) = 0;
 
 protected:
     ~IObject() = default;
 };
 
-// Holds one reference on an object, or nothing.
+// Holds a reference to an object, or null.
 template <class T>
 class intrusive_ptr {
 public:
@@ -42,14 +42,14 @@ public:
         return *this;
     }
 
-    // Takes over a reference that somebody else has counted.
+    // Takes over a reference that is already counted.
     static intrusive_ptr Adopt(T* object) {
         intrusive_ptr adopted;
         adopted.object_ = object;
         return adopted;
     }
 
-    // The place for a function that hands out a counted pointer; what was held is released first.
+    // A place for functions that give out an object with a reference. Releases what was there.
     void** Receive() {
         *this = nullptr;
         return reinterpret_cast<void**>(&object_);

@@ -61,7 +61,7 @@ constexpr Text texts[] = {
     {0x80000106, "Object is untrusted"},
     {0x80000180, "Property not found"},
     {0x80000221, "Operation timeout"},
-    // What an operating system can answer.
+    // Failures of the operating system.
     {0x80010100, "Unspecified platform error"},
     {0x80010101, "Invalid handle"},
     {0x80010102, "File not found"},

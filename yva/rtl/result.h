@@ -5,7 +5,7 @@
 
 namespace yva {
 
-// Every operation answers with a result code. Negative values are failures; bits 16-30 select the facility.
+// Every operation answers with a result code. Negative ones are failures. Bits 16 to 30 are the facility.
 using result_t = std::int32_t;
 
 constexpr bool Succeeded(result_t code) {
@@ -18,7 +18,7 @@ constexpr std::uint32_t FacilityOf(result_t code) {
     return (static_cast<std::uint32_t>(code) >> 16) & 0x7fff;
 }
 
-// The codes that the module itself answers with. ResultCodeText knows many more, but none of remoting.
+// The codes that the module itself uses. ResultCodeText knows many more, but not those of remoting.
 namespace result {
 
 constexpr result_t Code(std::uint32_t value) {
@@ -45,17 +45,17 @@ inline constexpr result_t NotCarried = Code(0x800000c2);
 inline constexpr result_t UnspecifiedPlatformError = Code(0x80010100);
 inline constexpr result_t InvalidHandle = Code(0x80010101);
 
-// Failures of remoting itself; neither tells whether the target has run.
+// Failures of remoting itself. Neither of them says whether the target has run.
 inline constexpr std::uint32_t RemotingFacility = 2;
 inline constexpr result_t CallFailed = Code(0x80020224);
 inline constexpr result_t ReplyFailed = Code(0x80020226);
 
 }  // namespace result
 
-// The text of a code; "Unknown result code" for one that has none. Static, never allocated.
+// The text of a code, or "Unknown result code". It is constant: nobody frees it.
 std::string_view ResultCodeText(result_t code);
 
-// Converts an error number of the operating system's original interface, or an HRESULT made from one.
+// Converts a Win32 error number, or an HRESULT made from one.
 result_t Win32ErrorToResultCode(std::uint32_t error);
 
 }  // namespace yva

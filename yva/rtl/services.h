@@ -4,7 +4,7 @@
 
 #include "yva/rtl/object.h"
 
-// The services that a host offers to the module: the module only calls them, from any thread.
+// The services that a host offers to the module, which calls them from any thread.
 namespace yva {
 
 struct IServiceLocator : IObject {
@@ -21,7 +21,7 @@ struct IAllocator : IObject {
 
 struct ITracer;
 
-// One line on its way to the tracer. The buffer is the tracer's; it is lent until the line is committed.
+// A line on its way to the tracer. The tracer lends the buffer until the line is committed.
 struct TraceRecord {
     static constexpr std::uint64_t firstSize = 512;
 
@@ -39,8 +39,8 @@ struct ITracer : IObject {
     static constexpr std::uint32_t Errors = 300;  // what failed: a service, an object or an argument
     static constexpr std::uint32_t Calls = 800;   // the call that failed because of it
 
-    // Lends a buffer of at least `size` bytes. Called again with the level GrowRequest it gives a larger buffer that
-    // keeps what was written.
+    // Lends a buffer of at least `size` bytes. If it is called again with the level GrowRequest, it gives a larger
+    // buffer with what was written so far.
     virtual result_t Open(std::uint32_t level, TraceRecord* record, std::uint64_t size) = 0;
     virtual result_t Commit(char* buffer, std::uint64_t size) = 0;
 

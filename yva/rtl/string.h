@@ -16,14 +16,14 @@ namespace yva::types {
 // The framework's string. Records hold it, and hosts read and write it in place: its layout is shared with them.
 // Short texts lie in the string itself, longer ones in a block from its allocator. A zero follows every text.
 //
-// A string that is made from another one, or set equal to it, has the allocator of that one from then on. Everything
-// else keeps the allocator.
+// A string that is copied or moved from another one also takes over its allocator. All other operations keep the
+// allocator.
 template <class Unit>
 class basic_string_t {
     using view = std::basic_string_view<Unit>;
     using traits = std::char_traits<Unit>;
 
-    // A block that the string has grown out of. It is freed when this ends: until then, units can be taken from it.
+    // The block that a string had before it grew. It lives as long as this object, so that units can be taken from it.
     struct Free {
         const abi_v1_allocator& allocator;
         void operator()(Unit* block) const { allocator.Free(block); }
@@ -104,7 +104,7 @@ public:
 
     friend bool operator==(view a, view b) { return a == b; }
 
-    // Every text that is passed in may be a part of the string. Whatever fails leaves the string as it was.
+    // The texts that these functions take may be parts of the string itself. A failure leaves the string as it was.
     basic_string_t& append(view text) {
         const std::size_t size = size_ + text.size();
         const OldBlock old = reserve_extra(text.size());
@@ -117,7 +117,7 @@ public:
         if (position > text.size()) throw std::out_of_range("yva::basic_string_t::append()");
         return append(text.substr(position, count));
     }
-    // Appends copies of one unit and gives their number: none for a value that is no unit.
+    // Appends copies of a unit and returns their number, which is 0 if the value doesn't fit into a unit.
     std::size_t append_copies(std::size_t count, std::uint32_t unit) {
         if (static_cast<std::make_unsigned_t<Unit>>(unit) != unit) return 0;
         reserve_extra(count);
@@ -145,7 +145,7 @@ public:
         traits::copy(begin() + position, text.data(), text.size());
         return *this;
     }
-    // Gives the place of what followed the erased units.
+    // Returns the place after the erased units.
     Unit* erase(Unit* first, Unit* last) {
         traits::move(first, last, end() - last);
         SetSize(size_ - (last - first));
@@ -160,9 +160,9 @@ public:
         }
     }
 
-    // Makes room for more units behind the text.
+    // Makes room for more units after the text.
     OldBlock reserve_extra(std::size_t extra) { return Reserve(extra, size_, "yva::basic_string_t::reserve_extra()"); }
-    // Makes the string longer by a gap behind [position, position + count). The caller fills both.
+    // Makes the string longer by a gap after [position, position + count). The caller fills both.
     void resize_extra_at(std::size_t extra, std::size_t position, std::size_t count) {
         const std::size_t tail = position + count;
         const Unit* text = data_;
@@ -173,10 +173,10 @@ public:
 
 private:
     static constexpr std::size_t inlineCapacity = 16 / sizeof(Unit) - 1;
-    // Every string is shorter.
+    // No string gets as long as this.
     static constexpr std::size_t limit = std::min(SIZE_MAX - 1, SIZE_MAX / sizeof(Unit));
 
-    // Memory that was only set to zero may be destroyed as a string, too.
+    // Hosts may also destroy a string that is nothing but zeros.
     bool OwnsBlock() const { return capacity_ != 0 && data_ != inline_; }
     Unit* Allocate(std::size_t capacity) const {
         return static_cast<Unit*>(allocator_.Allocate((capacity + 1) * sizeof(Unit)));
@@ -185,7 +185,7 @@ private:
         size_ = size;
         data_[size] = Unit();
     }
-    // Copies a whole buffer, which is faster than to copy the units that are in use.
+    // Copies the whole buffer, which is faster than copying only the units in use.
     void CopyInline(const basic_string_t& other) {
         size_ = other.size_;
         std::memcpy(inline_, other.inline_, sizeof(inline_));
@@ -195,7 +195,7 @@ private:
         const bool fits = extra <= capacity_ - size_;
         return {fits ? nullptr : Grow(extra, kept, operation), Free{allocator_}};
     }
-    // Apart from the rest, so that the places which write into strings stay small.
+    // Not inlined, so that the code which writes into strings stays small.
     [[gnu::noinline]] Unit* Grow(std::size_t extra, std::size_t kept, const char* operation) {
         if (extra >= limit - size_) throw std::length_error(operation);
         const std::size_t capacity = std::max(size_ + extra, 2 * capacity_);

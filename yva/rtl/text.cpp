@@ -13,15 +13,15 @@ namespace {
 constexpr char32_t surrogates = 0xd800, lowSurrogates = 0xdc00, endOfSurrogates = 0xe000, beyondUnits = 0x10000;
 constexpr char32_t lastCharacter = 0x10ffff;
 
-// Calls the function with every character of a multibyte text. False at one that the locale does not know.
+// Calls the function with every character of a multibyte text. False if the locale doesn't know one of them.
 template <class Function>
 bool ForEachCharacter(std::string_view text, Function function) {
     while (!text.empty()) {
         wchar_t character = 0;
         std::mbstate_t state = {};
         std::size_t length = std::mbrtowc(&character, text.data(), text.size(), &state);
-        if (length > text.size()) return false;  // also the two values that stand for errors
-        if (static_cast<char32_t>(character) > lastCharacter) return false;  // some locales read on beyond it
+        if (length > text.size()) return false;  // or one of the two values that mean an error
+        if (static_cast<char32_t>(character) > lastCharacter) return false;  // some locales accept more
         length = std::max<std::size_t>(length, 1);
         function(static_cast<char32_t>(character));
         text.remove_prefix(length);
@@ -29,7 +29,7 @@ bool ForEachCharacter(std::string_view text, Function function) {
     return true;
 }
 
-// Calls the function with the bytes of every character of a 16-bit text. False at one that the locale does not know.
+// Calls the function with the bytes of every character of a 16-bit text. False if the locale doesn't know one of them.
 template <class Function>
 bool ForEachMultibyte(std::u16string_view wide, Function function) {
     for (std::size_t i = 0; i < wide.size(); ++i) {
@@ -47,7 +47,7 @@ bool ForEachMultibyte(std::u16string_view wide, Function function) {
     return true;
 }
 
-// Converts in two passes: the first finds out the length, and whether there is anything that cannot be converted.
+// Converts in two passes. The first measures the length, and finds out whether everything can be converted.
 template <class Text, class ForEach, class Measure, class Write>
 result_t Convert(Text& destination, ForEach forEach, Measure measure, Write write) {
     std::size_t size = 0;
@@ -133,7 +133,7 @@ std::size_t WriteText(string16_t& text, const FormatSpec& spec, const char* adde
     WriteWithFill(
         spec, length, [&](std::size_t count) { text.append_copies(count, spec.fill); }, [] {},
         [&] {
-            // Byte by byte: what is no character by itself ends the text.
+            // Byte by byte: the text ends at the first byte that isn't a character by itself.
             const auto append = [&](char32_t character) { text.append_copies(1, character); };
             for (std::size_t i = 0; i < length; ++i) {
                 if (!ForEachCharacter({added + i, 1}, append)) break;

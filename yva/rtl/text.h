@@ -9,35 +9,35 @@
 #include "yva/rtl/result.h"
 #include "yva/rtl/string.h"
 
-// Text between the widths, and numbers in 16-bit text. Conversions follow the locale of the process.
+// Conversions between 8-bit and 16-bit text, in the locale of the process, and formatted output into 16-bit text.
 namespace yva {
 
-// Both replace the text of the destination, and leave it as it was when they fail: with InvalidArgument for what the
-// locale cannot express, with OutOfMemory without room.
+// Both replace the destination. If they fail, it stays as it was: with InvalidArgument if the locale can't express the
+// text, with OutOfMemory if there is no memory.
 result_t MultibyteToWide(std::string_view text, string16_t& wide);
 result_t WideToMultibyte(std::u16string_view wide, string8_t& text);
 
-// The same as a value. Throws std::bad_alloc or std::bad_cast.
+// The same for those who can take an exception: std::bad_alloc or std::bad_cast.
 string16_t Widen(std::string_view text);
 string8_t Narrow(std::u16string_view wide);
 
-// Copies 16-bit text as it is, unit by unit: a wide string of the standard library gets no characters beyond 16 bits,
-// but their two halves. OutOfMemory without room.
+// Copies 16-bit text unit by unit. A character beyond 16 bits stays two units, even in a wide string of the standard
+// library. OutOfMemory if there is no memory.
 result_t CopyWideRange(std::u16string_view wide, string16_t& text);
 result_t CopyWideRange(std::u16string_view wide, std::wstring& text);
 
 // The settings of one formatted write.
 struct FormatSpec {
-    std::int32_t width = 0;       // the least number of units; shorter output is filled
+    std::int32_t width = 0;       // the least number of units; shorter output is filled up
     std::uint32_t base = 10;      // of a number
-    std::int32_t precision = -1;  // how much of a text is written; negative: all of it
-    std::int32_t alignment = 1;   // fill before (positive), between prefix and digits (0) or behind (negative)
+    std::int32_t precision = -1;  // the most units of a text to write; negative: all
+    std::int32_t alignment = 1;   // fill before (1), between prefix and digits (0) or after (-1)
     std::uint32_t fill = ' ';
     bool showBase = false;
 };
 
-// Fills an item up to its width where the alignment wants it. The functions write the fill and the item's two parts,
-// which have that length together.
+// Writes an item with as much fill as its width needs, where its alignment wants it. The functions write the fill and
+// the two parts of the item, which together have the given length.
 template <class Fill, class Prefix, class Rest>
 void WriteWithFill(const FormatSpec& spec, std::size_t length, Fill fill, Prefix prefix, Rest rest) {
     const std::size_t missing = std::max<std::int64_t>(spec.width - static_cast<std::int64_t>(length), 0);
@@ -48,7 +48,7 @@ void WriteWithFill(const FormatSpec& spec, std::size_t length, Fill fill, Prefix
     if (spec.alignment < 0) fill(missing);
 }
 
-// Shows a result code in parts, one after the other: eight digits, followed by its text if there is one.
+// Writes a result code as 0x80000045 (Access denied), part by part. Without a text, only the digits.
 template <class Write>
 void WriteResultCode(result_t code, std::string_view text, Write write) {
     char digits[] = "0x00000000";
@@ -60,13 +60,13 @@ void WriteResultCode(result_t code, std::string_view text, Write write) {
     write(")");
 }
 
-// Both append to a text, and give the number of units that they appended.
+// Both append to a text, and return the number of units that they appended.
 std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value,
                           std::u16string_view prefix = {});
 std::size_t WriteText(string16_t& text, const FormatSpec& spec, const char* added);
 
-// Reads pairs of hexadecimal digits for as long as there are pairs and room. The text is advanced behind what was read;
-// gives the number of bytes.
+// Reads pairs of hexadecimal digits, as long as there are pairs and room for their bytes. Removes what it has read from
+// the text, and returns the number of bytes.
 std::size_t ReadHexPairs(std::string_view& text, std::span<std::uint8_t> bytes);
 
 }  // namespace yva

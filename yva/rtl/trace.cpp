@@ -20,7 +20,7 @@ char* TraceStream::Reserve(std::size_t count) {
     if (needed > capacity_) {
         capacity_ = std::max(needed, 2 * capacity_);
         const result_t code = record_.tracer->Open(ITracer::GrowRequest, &record_, capacity_);
-        if (code != result::Ok || !record_.buffer) size_ = capacity_ = 0;  // the line so far is lost
+        if (code != result::Ok || !record_.buffer) size_ = capacity_ = 0;  // what was written so far is lost
         if (size_ + count > capacity_) return nullptr;
     }
     return record_.buffer + std::exchange(size_, size_ + count);
@@ -34,7 +34,7 @@ void TraceStream::AppendFill(std::size_t count) {
     if (count == 0) return;
     const auto unit = static_cast<char16_t>(format_.fill);
     string8_t fill;
-    // A character that is more than one byte here would make the item too wide.
+    // A character of more than one byte would make the item too wide.
     if (Failed(WideToMultibyte({&unit, 1}, fill)) || fill.size() != 1) return;
     for (; count != 0; --count) Append(fill);
 }

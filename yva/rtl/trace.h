@@ -11,7 +11,8 @@
 
 namespace yva {
 
-// Writes one line into the buffer that the tracer lends for it. No write fails: what finds no room is left out.
+// Writes one line into a buffer that the tracer lends. Writing never fails: if there is no room, it leaves something
+// out.
 class TraceStream {
 public:
     struct Format : FormatSpec {
@@ -28,7 +29,7 @@ public:
     TraceStream& operator<<(std::uint32_t value) { return *this << std::uint64_t{value}; }
     TraceStream& operator<<(std::uint64_t value);
     TraceStream& operator<<(double value);
-    // A manipulator changes how everything behind it is written; a width counts for the next item alone.
+    // A manipulator changes how all following items are written. Only a width counts for just the next item.
     template <std::invocable<Format&> Manipulator>
     TraceStream& operator<<(Manipulator change) {
         change(format_);
@@ -50,7 +51,7 @@ private:
     Format format_;
 };
 
-// They mean what those of the standard library mean.
+// They work like those of the standard library.
 inline constexpr auto dec = [](TraceStream::Format& format) { format.base = 10; };
 inline constexpr auto oct = [](TraceStream::Format& format) { format.base = 8; };
 inline constexpr auto hex = [](TraceStream::Format& format) { format.base = 16; };
@@ -67,7 +68,7 @@ constexpr auto setfill(char16_t fill) {
     return [=](TraceStream::Format& format) { format.fill = fill; };
 }
 
-// A result code as traces show it: eight digits, and its text, if there is a function that knows one.
+// Shows a result code with its text. Without the function for texts, shows only the digits.
 struct ResultNotation {
     result_t code;
     std::string_view (*text)(result_t code) = ResultCodeText;
@@ -83,7 +84,7 @@ struct CheckLocation {
 };
 TraceStream& operator<<(TraceStream& line, const CheckLocation& location);
 
-// Writes a line, if the tracer wants one of this level: only then is the function called. Tracing never fails a call.
+// Writes a line. Calls the function only if the tracer wants a line of this level. Tracing never makes a call fail.
 template <class Function>
 [[gnu::cold, gnu::noinline]] void Trace(ITracer* tracer, std::uint32_t level, Function write) noexcept {
     try {
@@ -93,7 +94,7 @@ template <class Function>
         try {
             write(line);
         } catch (...) {
-            // A line that cannot be completed ends where it is.
+            // The line ends here.
         }
         line.Commit();
     } catch (...) {

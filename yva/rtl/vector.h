@@ -13,7 +13,7 @@
 
 namespace yva {
 
-// Whether an element may move to another block as its bytes. A string may not: it can point into itself.
+// Whether an element can be moved by copying its bytes. A string can't: it may point into itself.
 template <class T>
 inline constexpr bool isRelocatable = std::is_trivially_copyable_v<T>;
 template <class T>
@@ -31,19 +31,19 @@ public:
     vector_t() = default;
     explicit vector_t(const abi_v1_allocator& allocator) : allocator_(allocator) {}
     vector_t(std::initializer_list<T> elements) : vector_t() { Fill(elements.begin(), elements.end()); }
-    // Takes over a block that the allocator has given out, full of elements.
+    // Takes over a block from the allocator that is full of elements.
     vector_t(T* block, std::size_t size, abi_v1_allocator allocator)
         : block_{block, block + size, block + size}, allocator_(std::move(allocator)) {}
-    // A copy has the allocator of its source, and no more room than it needs.
+    // A copy has the same allocator, and only as much room as it needs.
     vector_t(const vector_t& other) : vector_t(other.allocator_) { Fill(other.begin(), other.end()); }
-    // The source is left without a block, with its allocator.
+    // The source loses its block and keeps its allocator.
     vector_t(vector_t&& other) noexcept : block_(std::exchange(other.block_, {})), allocator_(other.allocator_) {}
     ~vector_t() {
         std::destroy(begin(), end());
         if (block_.begin) allocator_.Free(block_.begin);
     }
 
-    // Empty, with a block for so many elements.
+    // An empty vector with room for so many elements.
     static vector_t WithRoom(std::size_t capacity, const abi_v1_allocator& allocator) {
         if (capacity > maximum) throw std::length_error("construct");
         vector_t made(allocator);
@@ -55,7 +55,7 @@ public:
         vector_t(other).swap(*this);
         return *this;
     }
-    // The source keeps the block that was here, emptied.
+    // The source gets the block that was here, without elements.
     vector_t& operator=(vector_t&& other) noexcept {
         if (this == &other) return *this;
         clear();
@@ -86,7 +86,7 @@ public:
         return std::equal(a.begin(), a.end(), b.begin(), b.end());
     }
 
-    // Elements that are passed in may be the vector's own. Whatever fails leaves the vector as it was.
+    // The elements that these functions take may be the vector's own. A failure leaves the vector as it was.
     template <class... Arguments>
     T& emplace_back(Arguments&&... arguments) {
         Extend(1, [&](T* place) { new (place) T(std::forward<Arguments>(arguments)...); });
@@ -131,7 +131,7 @@ private:
         block_.end = end;
     }
 
-    // Adds elements, which the function constructs at the place that it is given.
+    // Adds elements. The function constructs them at the given place.
     template <class Construct>
     void Extend(std::size_t extra, Construct construct) {
         if (extra <= static_cast<std::size_t>(block_.capacityEnd - end())) {
@@ -144,8 +144,8 @@ private:
         }
         block_.end += extra;
     }
-    // Moves to another block. What is to follow the elements is constructed there before they leave: that may fail, and
-    // may need them. Elements that can't be moved are copied, which may fail, too.
+    // Moves to a larger block. The new elements are constructed first: that may fail, and may need the old ones where
+    // they are. Elements that can't be moved are copied, which may fail, too.
     template <class Construct>
     void MoveTo(std::size_t capacity, Construct construct) {
         constexpr bool isMovable = isRelocatable<T> || std::is_nothrow_move_constructible_v<T>;

@@ -10,8 +10,9 @@
 #include "yva/util/rtl_impl/remote/host_services.h"
 
 // How the arguments of a call travel. Both sides hold every argument in a slot of the same layout, and constant tables
-// tell the host's serializer what the slots contain. What an argument needs follows from its C++ type and its
-// direction: a new kind of argument is a Transfer, and a form if something has to be done about it on the way.
+// tell the host's serializer what the slots contain. All of it follows from the C++ type and the direction of an
+// argument. A new kind of argument is a new Transfer, with a form if it needs more on its way than being written and
+// read.
 namespace yva::remoting {
 
 // One argument of a call. Where the call is made, the fields hold
@@ -48,8 +49,7 @@ static_assert(sizeof(ArgumentSlot) == 24);
 struct ArgumentMarshalContext;
 struct RemoteArgument3;
 
-// What is to be done about an argument in the course of a call, besides writing and reading it. What a form does not
-// say is nothing.
+// What an argument needs in the course of a call, besides being written and read. Steps that it doesn't need are null.
 struct ArgumentForm {
     using Step = result_t (*)(ArgumentMarshalContext& call, const RemoteArgument3& argument, ArgumentSlot& slot);
     using End = void (*)(ArgumentMarshalContext& call, const RemoteArgument3& argument, ArgumentSlot& slot);
@@ -60,22 +60,22 @@ struct ArgumentForm {
     End finish = nullptr;    // at the end, however the call went
     // Where it is served:
     Step prepare = nullptr;  // before the request is read
-    Step accept = nullptr;   // after the request was read; what cannot be given to the target is refused
+    Step accept = nullptr;   // after the request was read; refuses what the target couldn't take
     Step answer = nullptr;   // after the target has returned
 };
 
-// Each form stands once, in forms.cpp.
+// They are defined in forms.cpp.
 namespace forms {
 extern const ArgumentForm record, foreignRecord, nullableRecord, anyRecord, nullableAny, anyReference, ownedRecord,
     nullableValue, inObject, outObject, text;
 }
 
-// Entry by entry, what an argument list tells the serializer: the entry, and the place in the slot that it speaks of.
+// The entries of argument lists. Each describes a value to the serializer, and says where in the slot it is.
 struct Void {  // does not travel in this direction
     static constexpr FieldEntry entry{.kind = kind::Nothing, .flags = flags::Nothing};
     static constexpr std::size_t offset = 0;
 };
-struct ThroughValue {  // the slot's value leads to what the entry describes
+struct ThroughValue {  // `value` is the address of what the entry describes
     static constexpr std::size_t offset = offsetof(ArgumentSlot, value);
 };
 template <class T>
@@ -107,17 +107,17 @@ struct ByRef<T> : ThroughValue {
         .kind = kindOf<T>.code, .flags = flags::Owned | flags::ByPointer, .size = sizeof(any_struct_t)};
 };
 template <std::uint32_t serid>
-struct StrPtr {  // a record, as the calling side holds it: the slot itself refers to it
+struct StrPtr {  // a record on the calling side: the slot itself is its any_ref_t
     static constexpr FieldEntry entry{.kind = serid, .flags = flags::RecordHolder, .size = sizeof(any_ref_t)};
     static constexpr std::size_t offset = 0;
 };
 template <std::uint32_t serid>
-struct StrRef : ThroughValue {  // a record to which an any_ref_t refers
+struct StrRef : ThroughValue {  // a record on the serving side: `value` leads to its any_ref_t
     static constexpr FieldEntry entry{
         .kind = serid, .flags = flags::RecordHolder | flags::ByPointer, .size = sizeof(any_ref_t)};
 };
 template <class T>
-struct Range {  // elements where the caller has them, from the slot's value to its word
+struct Range {  // the caller's elements, from `value` to `word`
     static constexpr FieldEntry entry{.kind = kindOf<T>.code,
                                       .flags = flags::Sequence | (kindOf<T>.flags & flags::Record),
                                       .size = sizeof(range_t<T>),
@@ -153,16 +153,17 @@ constexpr bool Travels(Direction direction, Direction way) {
     return (static_cast<int>(direction) & static_cast<int>(way)) != 0;
 }
 
-// Transfer<T> is all that a parameter needs whose type is T, or a reference to it: how the proxy puts it into a slot,
-// how it is described on the way, what the stub keeps between request and reply, and how the target gets it.
+// Transfer<T> says all about a parameter of type T, T& or const T&: how the proxy puts it into a slot (Bind), how each
+// side describes it to the serializer (Sent, Received), what the stub keeps for it (Kept), and how the target gets it
+// (Take).
 template <class T>
 struct ValueTransfer {
     using Plain = std::conditional_t<std::is_enum_v<T>, std::uint32_t, T>;
     using Sent = ByRef<Plain>;
     using Received = ByRef<Plain>;
-    using Requested = Void;  // what a request carries of an argument that only comes back
+    using Requested = Void;  // what the request says about an out argument
     using Kept = T;
-    static constexpr std::nullptr_t form = nullptr;  // it travels as it is
+    static constexpr std::nullptr_t form = nullptr;  // it needs no steps
     static constexpr std::uint32_t id = 0;
 
     static void Bind(ArgumentSlot& slot, const T& value) { slot.value = const_cast<T*>(&value); }
@@ -193,7 +194,7 @@ struct RecordTransfer : ValueTransfer<T> {
         return static_cast<T*>(static_cast<const any_ref_t*>(slot.value)->record);
     }
 };
-// A record that is described elsewhere is known by its id alone, and only the host can make one.
+// The module knows only the id of a record that is described elsewhere: the host has to make one.
 struct KeptForeignRecord {
     any_ref_t reference;
     any_struct_t record;
@@ -214,7 +215,7 @@ struct Transfer<T*> : RecordTransfer<std::remove_const_t<T>> {
     static T* Take(ArgumentSlot& slot) { return Transfer::TakeAddress(slot); }
 };
 
-// Records of any type: the holder itself, or a reference to what the serving side keeps in a holder.
+// Records of any type, in a holder or by reference.
 template <>
 struct Transfer<any_struct_t> : ValueTransfer<any_struct_t> {
     using Requested = OptSerId;
@@ -224,7 +225,7 @@ struct Transfer<any_struct_t> : ValueTransfer<any_struct_t> {
         slot.word = record.serid();
     }
 };
-// By value, where the record stays that of the serving side: the target may do with the value what it likes.
+// A record by value. The stub keeps owning it, whatever the target does with the value.
 template <>
 struct Transfer<borrowed_struct_t> : ValueTransfer<any_struct_t> {
     static constexpr const ArgumentForm* form = &forms::anyRecord;
@@ -269,7 +270,7 @@ struct Transfer<owned_struct_t<T>*> : ValueTransfer<owned_struct_t<T>> {
     }
 };
 
-// Other values through a pointer that may be null.
+// All other values by a pointer that may be null.
 template <class T>
 struct Transfer<T*> : ValueTransfer<std::remove_const_t<T>> {
     using Requested = Presence;
@@ -281,7 +282,7 @@ struct Transfer<T*> : ValueTransfer<std::remove_const_t<T>> {
     }
     static T* Take(ArgumentSlot& slot) { return slot.word != 0 ? static_cast<T*>(slot.value) : nullptr; }
 };
-// The target always gets a holder, and only the null flags tell whether the caller wants what is put into it.
+// The target always gets a holder. Only the null flags say whether the caller wants the record.
 template <>
 struct Transfer<any_struct_t*> : ValueTransfer<any_struct_t> {
     static constexpr const ArgumentForm* form = &forms::nullableAny;
@@ -317,7 +318,7 @@ struct Transfer<Interface**> : ObjectTransfer {
     static Interface** Take(ArgumentSlot& slot) { return static_cast<Interface**>(slot.value); }
 };
 
-// What the caller lends arrives as a value of the serving side's own, and the target gets the same view of that.
+// The caller lends elements. The serving side keeps a copy of them, and the target gets a view of that copy.
 template <class T>
 struct Transfer<range_t<const T>> : ValueTransfer<vector_t<T>> {
     using Sent = Range<T>;
@@ -345,7 +346,7 @@ struct Transfer<view_t<const char>> : ValueTransfer<string8_t> {
     }
 };
 
-// Texts travel with their terminating zero; their 16-bit units count as numbers on the way.
+// Texts travel with their terminating zero, those of 16-bit units as numbers.
 template <class Character>
 using TextUnits = Transfer<range_t<const std::conditional_t<sizeof(Character) == 1, char, std::uint16_t>>>;
 template <class Character>
@@ -365,11 +366,11 @@ struct Transfer<const Character*> : TextUnits<Character> {
     }
 };
 
-// How the value of an argument is built, in memory that a call has for it.
+// How a value for an argument is built in the memory of a call.
 struct Storage {
     std::uint32_t size;
     void (*construct)(void* memory);  // null: a number, which starts as zero
-    void (*destroy)(void* value);     // null: there is nothing to do
+    void (*destroy)(void* value);     // null: not needed
 };
 template <class T>
 inline constexpr Storage storageOf = [] {
@@ -385,25 +386,25 @@ inline constexpr Storage storageOf = [] {
     return storage;
 }();
 
-// One parameter of a method, as the code that serves all methods sees it.
+// One parameter of a method, for the code that handles all of them.
 struct RemoteArgument3 {
     const ArgumentForm* form;
     const Storage* storage;
-    std::uint32_t id;       // of the interface or the record; of a text the size of a unit
-    std::uint16_t offset;   // of its value, in the memory that a call has for all of them
+    std::uint32_t id;       // of the interface or the record; for a text, the size of its units
+    std::uint16_t offset;   // of its value, in the memory of a call
     std::uint8_t position;  // the result is argument 0
     Direction direction;
 };
 
-// What methods with the same parameters share.
+// All methods with the same parameters share one of these.
 struct Signature {
     std::uint32_t count;  // of the parameters
     std::uint32_t storageSize;
     std::uint32_t formed;  // bit i: the i-th of them has a form
     const RemoteArgument3* arguments;
-    // Calls the method that stands at this position of the target's interface.
+    // Calls the method at this position of the target's interface.
     result_t (*call)(IObject* target, std::size_t position, ArgumentSlot* arguments);
-    // The argument lists of each side, as types that the serializer can walk.
+    // The argument lists of both sides, described like records.
     const TypeDescriptor* sentRequest;
     const TypeDescriptor* sentReply;
     const TypeDescriptor* servedRequest;
@@ -413,7 +414,7 @@ struct Signature {
 inline constexpr std::size_t maximumArguments = 9;
 inline constexpr std::size_t storageAlignment = 16;
 
-// Where the value behind one of this size starts.
+// Where the next value starts, after one of this size.
 constexpr std::uint32_t Behind(std::uint32_t offset, std::uint32_t size) {
     return offset + (size + storageAlignment - 1) / storageAlignment * storageAlignment;
 }
@@ -433,7 +434,7 @@ inline constinit const auto argumentFields = []<std::size_t... Index>(std::index
 template <class... Entries>
 inline constinit const TypeDescriptor argumentList{.fields = argumentFields<Entries...>.data()};
 
-// A parameter of a method, and the way that it takes.
+// A parameter of a method with its direction.
 template <class P, Direction way>
 struct Parameter {
     using Type = P;
@@ -462,9 +463,9 @@ inline constexpr std::array<RemoteArgument3, sizeof...(Parameters)> argumentsOf 
     return arguments;
 }();
 
-// One function calls all methods with the same parameters. It makes the pointer to the method from its position, in the
-// form that the C++ ABI of this platform gives to pointers to virtual methods: their place in the virtual table, behind
-// the three of IObject, plus 1.
+// One function calls all methods with the same parameters. It makes the pointer to the method from its position. In the
+// C++ ABI of this platform, a pointer to a virtual method is its offset in the virtual table plus 1. The three methods
+// of IObject come first there.
 template <class... Parameters>
 result_t CallMethod(IObject* target, std::size_t position, ArgumentSlot* arguments) {
     struct {

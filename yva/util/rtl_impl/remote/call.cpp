@@ -10,7 +10,7 @@
 namespace yva::remoting {
 namespace {
 
-// Serves where a host has no allocator.
+// Stands in for the allocator of a host that has none.
 class ProcessHeap final : public IAllocator {
     std::uint32_t AddRef() override { return 1; }
     std::uint32_t Release() override { return 1; }
@@ -24,7 +24,7 @@ class ProcessHeap final : public IAllocator {
 };
 constinit ProcessHeap processHeap;
 
-// None of the null flags of a reply is ever set: what it lacks shows in its values.
+// A reply never sets a null flag: its values show what is missing.
 constexpr std::uint8_t zeros[8] = {};
 
 }  // namespace
@@ -79,7 +79,7 @@ result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
         return code;
     }
     const std::size_t flags = std::exchange(flags_, 0);
-    // Many methods answer that all went well, and nothing else. Where that is written as zeros, it takes no memory.
+    // Many replies say only that all went well. If the serializer writes that as zeros, the reply takes no memory.
     const bool isConstant = data.size() + flags <= sizeof(zeros) && std::ranges::count(data, 0) == std::ssize(data);
     if (isConstant) return reply.AppendConstant({zeros, data.size() + flags});
     std::uint8_t* copy = reply.Append(data.size() + flags);

@@ -5,8 +5,9 @@
 #include "yva/util/rtl_impl/remote/arguments.h"
 #include "yva/util/rtl_impl/remote/methods.h"
 
-// What both sides of a call do with its arguments, working from the tables of its signature. The steps in capitals are
-// those of ArgumentForm: they run for every argument whose form has them, and the first that fails ends the call.
+// What both sides of a call do with its arguments, guided by the tables of the method's signature. The steps in
+// capitals are those of ArgumentForm. Each runs for every argument whose form has it, and the first that fails ends the
+// call.
 //
 //     calling side (proxy_base_impl.cpp)            serving side (stub_base_impl.cpp)
 //
@@ -37,7 +38,7 @@ struct RemoteCallHeader {
     std::uint16_t index() const { return methodId & IndexMask; }
 };
 
-// The answer to a query for an interface. The handle stands for a new stub.
+// The answer to a query for an interface. The handle leads to a new stub.
 #pragma pack(push, 4)
 struct QueryInterfaceReply {
     result_t code;
@@ -46,7 +47,7 @@ struct QueryInterfaceReply {
 #pragma pack(pop)
 static_assert(sizeof(QueryInterfaceReply) == 12);
 
-// The services that move values; the first fields of every proxy and stub.
+// The services that move values. Every proxy and stub starts with them.
 struct ArgumentsAbstractionSupplies {
     intrusive_ptr<IAllocator> allocator;
     intrusive_ptr<ISerializer> serializer;
@@ -59,7 +60,7 @@ struct ArgumentsAbstractionSupplies {
     void Init(const CreationRecord& record);
 };
 
-// What the steps of one call share on one side.
+// What the steps of a call share, on either side.
 struct ArgumentMarshalContext {
     ArgumentMarshalContext(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
                            const Signature& signature, ArgumentSlot* slots, void* memory)
@@ -80,7 +81,7 @@ struct ArgumentMarshalContext {
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     void* Construct(const RemoteArgument3& argument) const;
-    // Does a step for every argument whose form has one, up to the first that fails.
+    // Does a step for every argument whose form has it, up to the first that fails.
     result_t Do(ArgumentForm::Step ArgumentForm::*step) { return signature.formed == 0 ? result::Ok : DoForEach(step); }
     void MarkNull(const RemoteArgument3& argument) { nullFlags |= 1u << argument.position; }
     bool IsNull(const RemoteArgument3& argument) const { return (nullFlags >> argument.position & 1) != 0; }
@@ -93,7 +94,7 @@ private:
 // without support for nulls.
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
 
-// The arguments of one direction as bytes. They lie in a block of the host's allocator, as the serializer left them.
+// The arguments of a request or of a reply as bytes, in the block that the host's serializer has made.
 class SerializedArguments {
 public:
     explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies)
@@ -107,7 +108,7 @@ public:
     result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the data over to a reply. A short one takes the null flags along.
+    // Hands the data over to a reply, and with it the null flags if the data is short.
     result_t MoveTo(rope_v1::Writer& reply);
     // Adds the null flags that the reply still lacks.
     result_t MoveFlagsTo(rope_v1::Writer& reply);
@@ -119,19 +120,19 @@ private:
     std::uint32_t flags_;  // the size of the null flags that a reply still needs
 };
 
-// Fills the slots from the data, of which only what was not consumed is left.
+// Reads the arguments from the data into the slots. Afterwards only what wasn't used is left of the data.
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, std::span<const std::uint8_t>& data);
 
-// A call where it is made: the slots lead to the caller's own variables. Values are built only for those that need one
-// of their own.
+// A call where it is made: the slots lead to the caller's own variables. Only a few arguments need a value of their
+// own.
 class ArgumentsAbstraction6 : public ArgumentMarshalContext {
 public:
     using ArgumentMarshalContext::ArgumentMarshalContext;
     ~ArgumentsAbstraction6();
 };
 
-// A call where it is served: the slots lead to values of its own.
+// A call where it is served: the slots lead to values that live as long as this object.
 class CallAbstraction6 : public ArgumentMarshalContext {
 public:
     CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,

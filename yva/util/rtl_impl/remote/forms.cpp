@@ -3,7 +3,7 @@
 #include "yva/util/rtl_impl/remote/call.h"
 #include "yva/util/rtl_impl/remote/trace.h"
 
-// What happens to the arguments of each form at each step of a call.
+// What each form of argument needs at each step of a call. call.h shows when these steps run.
 namespace yva::remoting {
 namespace {
 
@@ -50,8 +50,8 @@ result_t FindType(ArgumentMarshalContext& call, std::uint32_t serid, const TypeD
     return provider ? provider->GetDescriptor(serid, type) : result::NotFound;
 }
 
-// Makes the record that the caller asked for. A target that knows its type treats it as one with the given id: any
-// other would let a peer choose what is overwritten.
+// Makes a record of the type that the caller asked for. The target will treat it as a `serid`: with a record of another
+// type, a peer could choose what gets overwritten.
 result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t requested, std::uint32_t serid,
                              any_struct_t& record) {
     const auto refuse = [&](result_t code, const char* text) {
@@ -74,7 +74,8 @@ result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t request
     return refuse(code, "YVA remoting: cannot create an instance of the structure with serid ");
 }
 
-// Where a record only comes back, the request names the type of the one that the caller has. The target gets a new one.
+// If a record only comes back, the request names the type of the caller's one. The target gets a new record of that
+// type.
 result_t AcceptAnyRecord(ArgumentMarshalContext& call, const RemoteArgument3& argument, ArgumentSlot& slot) {
     auto& record = *static_cast<any_struct_t*>(slot.value);
     if (argument.direction == Out) {
@@ -85,7 +86,7 @@ result_t AcceptAnyRecord(ArgumentMarshalContext& call, const RemoteArgument3& ar
     return result::Ok;
 }
 
-// Whether the target can take a record as the one that its method names. The serializer may have made it.
+// Whether a record is of the type that the method names, or derives from it. The serializer may have made it.
 bool IsOfType(ArgumentMarshalContext& call, const any_ref_t& reference, std::uint32_t serid) {
     if (reference.serid() == serid) return true;
     const TypeDescriptor* type = nullptr;
@@ -100,8 +101,8 @@ using Call = ArgumentMarshalContext;
 using Argument = RemoteArgument3;
 using Slot = ArgumentSlot;
 
-// A target that takes a reference can't take a missing record. Nor can the caller of a method that has succeeded: what
-// the reply brings has to be in the caller's own record. Its address is kept at the start of the argument's room
+// A record by reference is never missing: not for the target, nor for the caller of a method that has succeeded. The
+// reply has to be read into the caller's own record, so its address is kept at the start of the argument's room
 // meanwhile.
 constexpr ArgumentForm record = [] {
     ArgumentForm form;
@@ -135,8 +136,8 @@ constinit const ArgumentForm foreignRecord = [] {
     return form;
 }();
 
-// Only the null flags can say that a record is missing. Where they can't travel, a record comes back all the same, and
-// is read into one that nobody sees.
+// Only the null flags can say that a record is missing. On a connection without them, one comes back even if nobody
+// wants it, and is read into a record of the call's own.
 constinit const ArgumentForm nullableRecord = [] {
     ArgumentForm form = record;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -162,7 +163,7 @@ constinit const ArgumentForm nullableRecord = [] {
     return form;
 }();
 
-// Something has to travel in place of a value that is not there, and what comes back for it needs room.
+// If the caller has no value there, a default travels in its place, and what comes back needs room.
 constexpr ArgumentForm nullableValue = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -187,7 +188,7 @@ constexpr ArgumentForm nullableValue = [] {
     return form;
 }();
 
-// A target that may put any record there does so even if the caller doesn't want it.
+// The target gets a holder for a record of any type even if the caller wants none.
 constinit const ArgumentForm nullableAny = [] {
     ArgumentForm form;
     form.send = nullableValue.send;
@@ -201,8 +202,8 @@ constinit const ArgumentForm anyRecord = [] {
     return form;
 }();
 
-// The target may change the record or clear its reference, but not let it refer to another one, which nobody would own.
-// What the caller's serializer reads is held to the same.
+// The target may change the record or clear the reference. It may not make it refer to another record, which nobody
+// would own. The same rule holds for what the caller's serializer reads.
 constinit const ArgumentForm anyReference = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -247,8 +248,8 @@ constinit const ArgumentForm anyReference = [] {
     return form;
 }();
 
-// The caller names the type of record that the target fills, and reads what comes back as one. Until it is known to be
-// one, it has no business in the caller's own place.
+// The caller names the type of the record, and treats what comes back as one of that type. So it gets there only after
+// a check.
 constinit const ArgumentForm ownedRecord = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -260,7 +261,7 @@ constinit const ArgumentForm ownedRecord = [] {
     form.receive = [](Call&, const Argument& argument, Slot& slot) {
         const auto& record = *static_cast<any_struct_t*>(slot.value);
         const std::uint32_t wanted = slot.word ? static_cast<std::uint32_t>(slot.word) : argument.id;
-        // Without a descriptor it is of exactly the type that the method names.
+        // A record without a descriptor is exactly of the type that the method names.
         const bool fits = record.descriptor() ? record.descriptor()->Is(wanted) : wanted == argument.id;
         return fits || !record.object() ? result::Ok : result::InvalidResult;
     };
@@ -291,8 +292,8 @@ constinit const ArgumentForm inObject = [] {
     return form;
 }();
 
-// The caller gets objects when the method has succeeded and all of them are there, and null otherwise: a failed call
-// leaves nothing to release.
+// The caller gets objects only if the method has succeeded and all of them are there, and null otherwise. So a failed
+// call leaves nothing to release.
 constinit const ArgumentForm outObject = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -322,7 +323,7 @@ constinit const ArgumentForm outObject = [] {
     return form;
 }();
 
-// No units at all are a null text.
+// An empty range stands for a null pointer: even an empty text has its terminating zero.
 constinit const ArgumentForm text = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {

@@ -4,19 +4,19 @@
 
 #include "yva/util/rtl_impl/remote/arguments.h"
 
-// The description of an interface for calls from elsewhere: one constant row per method.
+// How an interface is described to the code that calls it: one constant row for each method.
 namespace yva::remoting {
 
-// What stands between a request and the target.
+// What a stub does besides calling the method.
 enum class Controller : std::uint8_t {
     None,
     Impersonate,  // the method runs under the caller's identity
-    Subscribe,    // its argument is held until it is unsubscribed or the host lets the stub go
+    Subscribe,    // remembers the argument as a subscriber
     Unsubscribe,
 };
 
 struct MethodRow {
-    const Signature* signature = nullptr;  // none: only the place of the method is known, and nobody can call it
+    const Signature* signature = nullptr;  // null: only the method's position is known, and nobody can call it
     std::uint16_t staticAttributes = 0;    // which parts of the caller's priority travel
     Controller controller = Controller::None;
     std::uint8_t position = 0;  // in the interface
@@ -39,9 +39,9 @@ constexpr std::array<MethodRow, sizeof...(Rows)> MethodTable(Rows... rows) {
 
 class ProxyBase6;
 
-// All that the module knows of an interface.
+// All that the module knows about an interface.
 struct ProxyStubTableRow {
-    // Both build in the memory they are given, and cannot fail. The proxy has yet to be initialized.
+    // Both build the object in the given memory, and can't fail. A proxy still has to be initialized.
     using ProxyCreator = ProxyBase6* (*)(void* memory);
     using StubCreator = void* (*)(void* memory, const ProxyStubTableRow& row, const CreationRecord& record,
                                   IObject* target);

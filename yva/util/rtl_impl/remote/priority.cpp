@@ -5,7 +5,7 @@
 namespace yva::remoting {
 namespace {
 
-// Only the lowered state of a part travels; a value or code that is not here counts as normal.
+// Only lowered priorities travel. Any other value or code counts as normal.
 struct Part {
     std::uint16_t flag;
     platform::Priority priority;

@@ -6,9 +6,8 @@
 
 namespace yva::remoting {
 
-// For components: what the system knows of a thread, by the thread's id in the system; 0 stands for the calling one.
-// That is the I/O priority alone, 2 or, lowered, 0: every other class of information is NotSupported. What fails
-// changes no value.
+// For components: information about a thread, given the system's id for it; 0 is the calling thread. The only class is
+// the I/O priority, which is 2, or 0 if it is lowered. All others are NotSupported. A failure leaves the value alone.
 inline constexpr std::uint32_t ThreadIoPriority = 22;
 result_t QueryThreadInformation(std::int32_t thread, std::uint32_t informationClass, std::uint32_t& value);
 
@@ -19,9 +18,10 @@ struct CallPriority {
 
     std::uint8_t codes[4] = {};
 
-    // Reads the selected parts of the calling thread. Gives the lowered ones; with none, this priority stays as it was.
+    // Reads the selected parts of the calling thread, and returns those that are lowered. If none is, nothing changes
+    // here.
     std::uint16_t Capture(std::uint16_t parts);
-    // Lowers the selected parts of the calling thread that are lowered here, and gives them.
+    // Lowers those of the selected parts of the calling thread that are lowered here, and returns them.
     std::uint16_t Apply(std::uint16_t parts) const;
 };
 

@@ -20,7 +20,7 @@ void ProxyBase6::Init(const CreationRecord& record, std::uint64_t handle) {
 std::uint32_t ProxyBase6::ReleaseReference() {
     const std::uint32_t left = --references_;
     if (left != 0) return left;
-    // A marshaller that throws may still know the proxy, which then stays as if it had been taken over.
+    // If the marshaller throws, it may still know the proxy. So the proxy stays, as if the host had taken it over.
     if (marshaller_ && ResultOf([&] { return marshaller_->OfferFinalRelease(handle_, Destroy); }) != 0) return 1;
     const abi_v1_allocator memory(allocator.get());
     IObject* proxy = reinterpret_cast<IObject*>(this) - 1;
@@ -51,7 +51,7 @@ result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::u
     return CurrentExceptionToResultCode();
 }
 
-// The two halves of a call are inline, as they have only one caller: that saves a few nanoseconds.
+// The two halves of a call are inline, because they have only one caller: that saves a few nanoseconds.
 inline result_t ProxyBase6::SendRequest(const RemoteCallHeader& header, ArgumentsAbstraction6& call,
                                         rope_v1::Writer& reply) const {
     if (const result_t code = call.Do(&ArgumentForm::send); Failed(code)) {
@@ -71,7 +71,7 @@ inline result_t ProxyBase6::SendRequest(const RemoteCallHeader& header, Argument
         TraceCall(header, "priority will be set for call");
         methodId |= RemoteCallHeader::PriorityAttached;
     }
-    // What is not sent stays an empty part.
+    // A part that isn't sent stays empty.
     const Node parts[] = {
         Node::Leaf(data.bytes().data(), data.bytes().size()),
         NullsSupported() ? Node::Leaf(&call.nullFlags, sizeof(call.nullFlags)) : Node(),

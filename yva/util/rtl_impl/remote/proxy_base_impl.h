@@ -9,8 +9,8 @@
 // The calling side: objects that turn the calls on an interface into requests on a connection.
 namespace yva::remoting {
 
-// Everything that proxies have in common, whatever their interface. All proxies are laid out alike: first the
-// interface, which holds nothing but the address of its virtual table, and then this.
+// What all proxies share, whatever their interface. They are all laid out alike: first the interface, which holds only
+// the address of its virtual table, and then this.
 class ProxyBase6 : private ObjectModuleAutoLock, protected ArgumentsAbstractionSupplies {
 public:
     static constexpr std::size_t proxySize() { return sizeof(IObject) + sizeof(ProxyBase6); }
@@ -19,16 +19,16 @@ public:
     void Init(const CreationRecord& record, std::uint64_t handle);
 
 protected:
-    // Makes the call of a method: the slots of its arguments are bound, the first one is left for the result.
+    // Makes the call. The slots of the arguments are bound; the first slot is for the result.
     result_t SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
                               ArgumentSlot* slots) const noexcept;
 
     result_t InternalQueryInterface(std::uint32_t iid, void** out) const noexcept;
 
-    // Sends a request as it is: a method whose form is the interface's own goes only through this.
+    // Sends a request as it is. A call that is written by hand needs nothing else.
     result_t SendReceive(std::uint16_t methodId, std::span<const std::uint8_t> request,
                          vector_t<std::uint8_t>& reply) const;
-    // What the caller learns when that fails. Failures of the connection itself reach it as they are.
+    // What the caller gets when that fails: the codes of remoting as they are, and CallFailed for all others.
     static result_t SendFailure(result_t code) {
         return FacilityOf(code) == result::RemotingFacility ? code : result::CallFailed;
     }
@@ -52,8 +52,8 @@ private:
     std::atomic<std::uint32_t> references_ = 1;
 };
 
-// The proxy of an interface, but for its methods: those are one line each. The interface is built last: as nothing
-// happens behind it, the compiler leaves out all virtual tables but that of the finished proxy.
+// A proxy without its methods, which are one line each. The interface is the last base: nothing happens after it is
+// built, so the compiler leaves out all virtual tables but that of the finished proxy.
 template <class Interface>
 class ProxyObject3 : public ProxyBase6, public Interface {
     static_assert(sizeof(Interface) == sizeof(IObject));
@@ -71,7 +71,7 @@ protected:
         (Transfer<P>::Bind(*++slot, arguments), ...);
         return SyncMethodProxy5(Interface::remoting, index, slots);
     }
-    // What a method answers of which only the place is known.
+    // The answer of a method of which only the position is known.
     static result_t Uncarried() { return result::NotCarried; }
 };
 

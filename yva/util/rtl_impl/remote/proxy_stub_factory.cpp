@@ -34,7 +34,7 @@ result_t FillEntries(vector_t<FactoryEntry>* entries, IProxyStubFactory* factory
     });
 }
 
-// The entries of a fast factory that is made for them.
+// Lists entries whose factory is a new fast one.
 result_t FillEntriesOfFastFactory(vector_t<FactoryEntry>* entries, IServiceLocator* locator,
                                   const ProxyStubTable& table) {
     intrusive_ptr<IProxyStubFactory> factory;
@@ -44,7 +44,7 @@ result_t FillEntriesOfFastFactory(vector_t<FactoryEntry>* entries, IServiceLocat
 
 }  // namespace
 
-// A creation record of the factory's own services. A service that is refused stays null.
+// A creation record with the factory's own services. Those that the locator refuses are null.
 struct FactoryServices::Record : CreationRecord {
     intrusive_ptr<ISerializer> ownSerializer;
     intrusive_ptr<IObject> ownThirdService;

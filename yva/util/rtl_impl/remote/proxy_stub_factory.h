@@ -11,8 +11,8 @@
 // The factories that make proxies and stubs for a host, from the table of a component's interfaces.
 namespace yva::remoting {
 
-// The row of an interface, made of its proxy class and its methods. An interface with calls of its own form has a stub
-// of its own, too.
+// The row of an interface, made of its proxy class and its methods. An interface with calls that are written by hand
+// also has its own stub.
 template <class Interface, class Proxy, class Stub = StubObject3>
 constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods) {
     static_assert(sizeof(Proxy) == ProxyBase6::proxySize());
@@ -29,21 +29,21 @@ constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods)
 struct ProxyStubTable {
     std::span<const ProxyStubTableRow* const> rows;
     IdLookup ids;           // of all interfaces of the component
-    std::size_t first = 0;  // where the rows begin among those
+    std::size_t first = 0;  // the position of the first row among them
 
-    // Null for an interface that is not here.
+    // Null if the interface isn't here.
     const ProxyStubTableRow* Find(std::uint32_t iid) const {
         const std::size_t index = ids.Find(iid) - first;
         return index < rows.size() ? rows[index] : nullptr;
     }
-    // The part with one interface; empty when it is not here.
+    // The part of the table with this interface alone; empty if the interface isn't here.
     ProxyStubTable Only(std::uint32_t iid) const {
         const std::size_t index = std::min(ids.Find(iid) - first, rows.size());
         return {rows.subspan(index, index < rows.size()), ids, first + index};
     }
 };
 
-// The key is an interface id; for a factory that works by row, the row's index.
+// The key is the id of an interface. For ProxyStubFastFactory it is the index of its row.
 struct IProxyStubFactory : IObject {
     static constexpr std::uint32_t iid = 0x0cb0db9c;
     virtual result_t CreateProxy(std::uint32_t key, const CreationContext* context, std::uint64_t handle,
@@ -82,7 +82,7 @@ struct IPSFactoryRegistry2 : IPSFactoryRegistry {
     static constexpr std::uint32_t iid = 0x75d05098;
 };
 
-// What every factory works with: its table, and what it takes from the locator.
+// What all factories share: their table, and the services that they get from the locator.
 class FactoryServices {
 public:
     FactoryServices(IServiceLocator* locator, const ProxyStubTable& table)
@@ -110,7 +110,7 @@ private:
     intrusive_ptr<IServiceLocator> locator_;
 };
 
-// A component's factory, as its class id yields it.
+// The factory of a component, which hosts get by its class id.
 class ProxyStubStaticFactoryImpl : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactoryRegistry2>,
                                    public FactoryServices {
 public:
@@ -126,7 +126,7 @@ public:
     result_t EnumerateInterfaces(vector_t<std::uint32_t>* iids) override;
 };
 
-// The factory of one interface: its table is the interface's part of the component's.
+// The factory of a single interface.
 class PSFactoryImplTemplate : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                               public FactoryServices {
 public:
@@ -139,7 +139,7 @@ public:
     result_t CreateStub(std::uint32_t iid, IObject* target, void** out) override;
 };
 
-// Creates by row, for a host that has listed the entries: there is nothing to search.
+// Finds interfaces by their row, so that a host that has listed the entries saves the search.
 class ProxyStubFastFactory : public Facets<IProxyStubFactory, IProxyStubFactoryExplorer, IPSFactory>,
                              public FactoryServices {
 public:

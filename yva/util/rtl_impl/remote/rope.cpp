@@ -21,7 +21,7 @@ void Node::VisitChildren(IChunkVisitor* visitor, const Node* node, const std::ui
 template <class... Buffer>
 result_t Writer::AddLeaf(Buffer&&... buffer) {
     return ResultOf([&] {
-        // Until its data is in place, the new node contributes nothing.
+        // The new node stays empty until its data is in place.
         const Node& added = nodes_.emplace_back();
         root_ = Node::Composite({nodes_.data(), &added + 1});
         buffers_.emplace_back(std::forward<Buffer>(buffer)...);
@@ -89,7 +89,7 @@ void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uin
     }
 }
 
-// Between here and the caller of Assign are the host's functions: no exception may pass them.
+// The host's functions call this while Assign waits for them. No exception may pass through them.
 void SequentialRopeStreamReader::AddToMany(const Chunk& chunk) {
     if (Failed(gathered_)) return;
     gathered_ = ResultOf([&] {

@@ -8,8 +8,8 @@
 #include "yva/rtl/result.h"
 #include "yva/rtl/vector.h"
 
-// Requests and replies travel as ropes: byte ranges linked together without being copied, each tagged with a stream.
-// The layouts of nodes and writers are shared with the host's connections.
+// Requests and replies travel as ropes: ranges of bytes that stay where they are, linked together and each marked with
+// its stream. Hosts share the layouts of nodes and writers.
 namespace yva::rope_v1 {
 
 struct IChunkVisitor {
@@ -22,9 +22,9 @@ protected:
 struct Node {
     using VisitFunction = void (*)(IChunkVisitor* visitor, const Node* node, const std::uint32_t* streamWord);
 
-    // Data of this stream is what the module writes and reads.
+    // The stream that the module writes and reads.
     static constexpr std::uint32_t RequestData = 1;
-    // Added to a stream: as many bytes as the node holds are to be dropped from the data that follows.
+    // Added to a stream: the reader skips as many bytes of the following data as this node holds.
     static constexpr std::uint32_t SkipMark = 0x80000000;
 
     const void* begin = nullptr;
@@ -50,7 +50,7 @@ private:
 };
 static_assert(sizeof(Node) == 40);
 
-// A rope that owns its data. It reports exhausted memory as a result and then keeps what it had.
+// A rope that owns its data. If memory runs out, it says so in its result and keeps what it has.
 class Writer {
 public:
     Writer() {}  // not constexpr: GCC would clear the whole object with a slow instruction
@@ -63,9 +63,9 @@ public:
     std::uint8_t* Append(std::size_t size);
     result_t AppendCopy(std::span<const std::uint8_t> data);
     result_t AppendMove(vector_t<std::uint8_t>&& data);
-    // Data that lives as long as the module: it stays where it is.
+    // For data that lives as long as the module: it isn't copied.
     result_t AppendConstant(std::span<const std::uint8_t> data);
-    // Takes over a block that the allocator has given out, unless it fails.
+    // Takes over a block that came from the allocator, unless this fails.
     result_t AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator);
 
 private:
@@ -89,7 +89,7 @@ public:
     SequentialRopeStreamReader(const SequentialRopeStreamReader&) = delete;
     SequentialRopeStreamReader& operator=(const SequentialRopeStreamReader&) = delete;
 
-    // Gathers the data of the rope; called once, on a new reader. OutOfMemory when it lies in too many pieces.
+    // Call it once, on a new reader. Only a rope of many pieces takes memory, and can end in OutOfMemory.
     result_t Assign(const rope_v1::Node& rope);
 
     std::uint64_t total() const { return total_; }
@@ -97,12 +97,12 @@ public:
     std::uint64_t position() const { return total_ - remaining_; }
 
     std::size_t Read(void* destination, std::size_t size);
-    // Goes on at any position; InvalidArgument for one beyond the end.
+    // Goes to any position; InvalidArgument if that is beyond the end.
     result_t Seek(std::uint64_t position);
     // Reads the last word of the stream and cuts it off.
     result_t ReadTrailingWord(std::uint32_t& word);
 
-    // Shows what remains as one piece, and stays where it is. Only what lies in several pieces is copied.
+    // Shows the rest as one piece, without moving. It is copied only if it lies in several pieces.
     result_t Rest(std::span<const std::uint8_t>& rest);
 
 private:
@@ -122,16 +122,16 @@ private:
     vector_t<std::uint8_t> joined_;  // what Rest had to copy
     Chunk* chunks_ = few_;
     std::size_t count_ = 0;
-    std::size_t current_ = 0;  // the chunk where the reader is, and what it has read of it
+    std::size_t current_ = 0;  // the chunk where the reader is, and how much of it is read
     std::size_t offset_ = 0;
     std::uint64_t remaining_ = 0;
     std::uint64_t total_ = 0;
-    // While it gathers: what skip nodes still take away, and whether there was memory.
+    // Only for Assign: how many bytes are still to be skipped, and whether there was memory.
     std::uint64_t skipped_ = 0;
     result_t gathered_ = result::Ok;
 };
 
-// A stream of bytes, as the rest of the product passes it on.
+// A stream of bytes, as the rest of the product knows it.
 struct IIO : IObject {
     static constexpr std::uint32_t iid = 0xa;
     virtual result_t Read(std::uint8_t* buffer, std::uint32_t size, std::uint32_t* read) = 0;
@@ -143,8 +143,8 @@ struct IIO : IObject {
     virtual result_t NoOperation() = 0;
 };
 
-// A reader for calls that are written by hand and hand their data on as a stream. It ends with its scope, whoever still
-// refers to it.
+// A reader for calls that are written by hand and pass their data on as a stream. It ends with its scope, even if
+// somebody still holds a reference.
 class ScopedRopeStream final : public IIO, public SequentialRopeStreamReader {
 public:
     using SequentialRopeStreamReader::Read;
@@ -161,7 +161,7 @@ public:
     result_t NoOperation() override { return result::Ok; }
 };
 
-// The data of a rope in one vector.
+// Copies the data of a rope into one vector.
 result_t ReadStreamToVector(const rope_v1::Node& rope, vector_t<std::uint8_t>& data);
 
 }  // namespace yva::remoting

@@ -88,7 +88,7 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     void* memory = __builtin_alloca(signature.storageSize);
     CallAbstraction6 call(*this, marshaller.get(), signature, slots, memory);
 
-    // Ends before the call does: the objects of its arguments are released with the thread's own priority.
+    // Ends before the call does, so that the thread has its own priority again when the arguments are released.
     std::optional<ScopedCallPriority> priority;
     if ((header.methodId & RemoteCallHeader::PriorityAttached) != 0) {
         std::uint32_t word = 0;
@@ -111,7 +111,8 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     return WriteReply(header, call, reply);
 }
 
-// What is done before and after the target's turn is inline, as it has only one caller: that saves a few nanoseconds.
+// What comes before and after the target's turn is inline, because it has only one caller: that saves a few
+// nanoseconds.
 inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbstraction6& call,
                                          SequentialRopeStreamReader& reader) const {
     result_t code = ReadNullFlags(reader, call);
@@ -169,7 +170,7 @@ result_t StubObject3::InvokeHandmade(const RemoteCallHeader&, const Node&, rope_
 result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
     if (method.controller != Controller::Impersonate) return method.call(target(), arguments);
 
-    // Only a context that has no identity to offer runs the method as it is.
+    // The method runs without an impersonation only if the host says that there is no identity to take on.
     static constexpr result_t none[] = {result::InterfaceNotSupported, result::NotSupported, result::NotImplemented,
                                         result::NotFound};
     intrusive_ptr<IImpersonation> impersonation;
@@ -243,9 +244,9 @@ result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const
 }
 
 EventSubscriberStubController::~EventSubscriberStubController() {
-    // Nobody else undoes what a client has subscribed after it was let go.
+    // What was subscribed after the last ReleaseHeldObjects, nobody else would undo.
     if (releases_ != 0) ReleaseHeldObjects();
-    ReleaseTarget();  // at its end it may still turn to its subscribers
+    ReleaseTarget();  // while the subscribers are still there: it may call them as it ends
 }
 
 result_t EventSubscriberStubController::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
@@ -256,13 +257,13 @@ result_t EventSubscriberStubController::CallTarget(const MethodRow& method, Argu
     auto* object = static_cast<IObject*>(arguments[0].value);
     if (!object) return method.call(target(), arguments);
 
-    // The entry comes first: a subscription that found no room for one could not be undone any more.
+    // The entry comes first: if there were no memory for it afterwards, nobody could undo the subscription.
     const auto address = reinterpret_cast<std::uintptr_t>(object);
     Subscribers entry;
     const result_t made = ResultOf([&] { entry.try_emplace(address, intrusive_ptr(object)); });
     if (Failed(made)) return made;
 
-    // What an Unsubscribe ends is chosen before the target answers: another subscription may be made meanwhile.
+    // An Unsubscribe takes its subscription before the target answers: meanwhile the client may subscribe again.
     bool isHeld = subscribes;
     Subscribers::node_type ended;
     std::unique_lock lock(mutex_);
@@ -278,12 +279,12 @@ result_t EventSubscriberStubController::CallTarget(const MethodRow& method, Argu
         if (subscribes && Succeeded(code)) Keep(entry, releases);
         return code;
     } catch (...) {
-        if (isHeld) Keep(entry, releases);  // whatever it threw for, the target may know the subscriber
+        if (isHeld) Keep(entry, releases);  // the target may know the subscriber all the same
         throw;
     }
 }
 
-// Adds a subscription to those of its subscriber. If the client was let go since the call began, it is undone instead.
+// Notes one more subscription of a subscriber. If the client was let go since the call began, undoes it instead.
 void EventSubscriberStubController::Keep(Subscribers& subscriber, std::uint64_t releases) {
     auto& [address, added] = *subscriber.begin();
     std::unique_lock lock(mutex_);
@@ -312,7 +313,7 @@ result_t EventSubscriberStubController::ReleaseHeldObjects() {
         ++releases_;
         gone.swap(held_);
     }
-    // From the order of their addresses to that of their subscriptions, without memory: there may be none.
+    // Sorts them by their first subscription. Moving the nodes takes no memory, of which there may be none left.
     while (!gone.empty()) {
         auto entry = gone.extract(gone.begin());
         entry.key() = entry.mapped().number;

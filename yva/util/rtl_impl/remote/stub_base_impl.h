@@ -17,7 +17,7 @@ struct IObjectStub2 : IObject {
     static constexpr std::uint32_t iid = 0x7b28a942;
     virtual result_t Invoke(std::uint16_t methodId, const std::uint8_t* data, std::uint32_t size,
                             vector_t<std::uint8_t>* reply, IObject* context) = 0;
-    // Asked by the host before it lets the stub go: undoes the subscriptions made through it.
+    // Undoes the subscriptions that were made through this stub. The host calls it before it releases the stub.
     virtual result_t ReleaseHeldObjects() = 0;
 };
 
@@ -28,14 +28,14 @@ struct IObjectStub3 : IObject {
     virtual result_t ReleaseHeldObjects() = 0;
 };
 
-// What belongs to one side of a connection, which the other side never gets, whichever way it asks.
+// Whether an interface belongs to one side of a connection alone. The other side never gets it, whichever way it asks.
 constexpr bool IsLocalInterface(std::uint32_t iid) {
-    constexpr std::uint32_t frameworkServices[] = {0x1ebc8213, 0x3d9008f7};  // two that this module has no use for
+    constexpr std::uint32_t frameworkServices[] = {0x1ebc8213, 0x3d9008f7};  // unknown to this module
     return iid == IAllocator::iid || iid == ITracer::iid || iid == IObjectStub2::iid || iid == IObjectStub3::iid ||
            std::ranges::count(frameworkServices, iid) != 0;
 }
 
-// The stub of any interface: it works from the interface's table of methods.
+// Serves any interface, guided by the interface's table of methods.
 class StubObject3 : public IObjectStub2, public IObjectStub3, protected ArgumentsAbstractionSupplies {
 public:
     StubObject3(const ProxyStubTableRow& interface, const CreationRecord& record, IObject* target);
@@ -52,10 +52,10 @@ public:
 protected:
     virtual ~StubObject3() = default;
 
-    // Serves the calls whose form is the interface's own; they have method ids behind those of all others.
+    // Serves the calls that are written by hand. Their method ids are higher than those of all others.
     virtual result_t InvokeHandmade(const RemoteCallHeader& header, const rope_v1::Node& request,
                                     rope_v1::Writer& reply, IObject* context);
-    // Calls the method on the target, the way its controller wants it.
+    // Calls the target's method, under the caller's identity or as a subscription where the definition says so.
     virtual result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context);
 
     IServiceLocator* locator() const { return locator_.get(); }
@@ -75,16 +75,16 @@ private:
                                   IObject* context);
 
     const ProxyStubTableRow& interface_;
-    intrusive_ptr<IServiceLocator> locator_;  // the host may count on it to stay
+    intrusive_ptr<IServiceLocator> locator_;  // a host may rely on this reference
     intrusive_ptr<IObject> target_;
     std::atomic<std::uint32_t> references_ = 1;
 };
 
-// The stub of an interface through which others subscribe. It keeps every subscriber, so that the host can undo the
-// subscriptions of a client that went away.
+// Serves an interface through which clients subscribe. It remembers every subscriber, so that the host can undo the
+// subscriptions of a client that is gone.
 //
-// The target is never called under the lock, so calls and answers can cross in any order. In doubt a subscription
-// stays: to unsubscribe somebody once more when the client goes is harmless, to forget a subscription is not.
+// The target is never called under the lock, so calls and answers can cross in any order. If in doubt, a
+// subscription stays: it does no harm to unsubscribe somebody twice, but a forgotten subscription lasts for ever.
 class EventSubscriberStubController final : public StubObject3 {
 public:
     using StubObject3::StubObject3;

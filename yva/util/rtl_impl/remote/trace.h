@@ -5,7 +5,7 @@
 #include "yva/rtl/trace.h"
 #include "yva/util/rtl_impl/remote/call.h"
 
-// How the lines of the remoting core show what they speak of.
+// How the trace lines of the remoting core show handles, calls and queries.
 namespace yva::remoting {
 
 struct HandleNotation {
@@ -18,8 +18,8 @@ inline TraceStream& operator<<(TraceStream& line, HandleNotation notation) {
                 << ((notation.handle & whole) != 0 ? "Wh-" : "If-") << (notation.handle & number);
 }
 
-// The call that a line is about. Only the calling side knows a handle. Most lines show the method's index alone, and
-// some the id as it came, with the flag of a priority.
+// The call that a line is about. Only the calling side knows a handle. Most lines show the index of the method; a few
+// show the id as it came, which includes the flag for a priority.
 struct CallNotation {
     const RemoteCallHeader& header;
     std::uint16_t methodId = header.index();
@@ -41,7 +41,7 @@ inline TraceStream& operator<<(TraceStream& line, QueryNotation query) {
     return line << ", handle = " << HandleNotation{query.handle} << ", queried interface = " << query.iid;
 }
 
-// Tells of a step that had to succeed, in the words of the check that it failed.
+// Writes that a check has failed: the expression that was checked, its result, and a text.
 inline void TraceFailedCheck(ITracer* tracer, const char* expression, result_t code, const char* text,
                              const char* file = __builtin_FILE(), std::int32_t lineNumber = __builtin_LINE()) {
     Trace(tracer, ITracer::Errors, [&](TraceStream& line) {
