@@ -3,10 +3,13 @@
 #include <link.h>
 #include <sched.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -14,12 +17,6 @@
 
 namespace platform {
 namespace {
-
-// An environment variable, unless the process runs with rights that its caller does not have.
-std::string Setting(const char* name) {
-    const char* value = secure_getenv(name);
-    return value ? value : "";
-}
 
 // Priorities as the module counts them: normal, and lowered.
 constexpr std::int32_t normalScheduling = 0, loweredScheduling = -1;
@@ -42,7 +39,7 @@ void HeapFree(void* block) {
     free(block);
 }
 
-std::string ModuleDirectory() {
+[[gnu::weak]] std::string ModuleDirectory() {
     // The loader knows the full path, however the host named the module; it knows none of the program itself.
     Dl_info info;
     link_map* module = nullptr;
@@ -52,8 +49,21 @@ std::string ModuleDirectory() {
     return dlinfo(module, RTLD_DI_ORIGIN, directory) == 0 ? directory : "";
 }
 
-std::string LibraryDirectory() {
-    return Setting("METAINFO_LIBRARIES");
+[[gnu::weak]] std::string RegistryFile() {
+    return "/etc/metainfo/registry";
+}
+
+std::optional<FileState> GetFileState(const std::string& path) {
+    // The file system's clock ticks every few milliseconds: within a tick, a file can change twice at the same time.
+    constexpr std::int64_t second = 1'000'000'000, doubtful = second / 10;
+    const auto inNanoseconds = [](const timespec& time) { return time.tv_sec * second + time.tv_nsec; };
+    struct stat file;
+    if (stat(path.c_str(), &file) != 0) return FileState();
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    const std::int64_t changed = inNanoseconds(file.st_ctim);
+    if (std::abs(inNanoseconds(now) - changed) < doubtful) return {};
+    return FileState{file.st_dev, file.st_ino, static_cast<std::uint64_t>(file.st_size), changed};
 }
 
 Library::Library(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
@@ -64,11 +74,10 @@ void* Library::Find(const char* symbol) const {
     return dlsym(handle_, symbol);
 }
 
-// The values stand in a plain file in UTF-8, one KEY\NAME=VALUE to a line.
+// The registry is a plain file in UTF-8 with one KEY\NAME=VALUE on each line.
 std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) try {
     using std::filesystem::path;  // it converts whatever the locale is
-    const std::string file = Setting("METAINFO_REGISTRY");
-    std::ifstream stream(file.empty() ? "/etc/metainfo/registry" : file);
+    std::ifstream stream(RegistryFile());
     const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
     for (std::string line; std::getline(stream, line);) {
         if (line.compare(0, wanted.size(), wanted) == 0) return path(line.substr(wanted.size())).u16string();

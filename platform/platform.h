@@ -12,10 +12,20 @@ namespace platform {
 void* HeapAllocate(std::size_t size);
 void HeapFree(void* block);
 
-// Where further libraries of the product may lie: beside this module, and where the process was told to look. A place
-// that is not known is empty.
+// Where this module is, which is also where other libraries of the product are; empty for a program. And the file with
+// the values that the product was configured with. Nothing outside the module can choose other places: both are weak
+// symbols, so that tests can be linked with their own.
 std::string ModuleDirectory();
-std::string LibraryDirectory();
+std::string RegistryFile();
+
+// As long as the state of a file is the same, so is its content. A file that isn't there has a state, too; one that was
+// changed only now has none yet.
+struct FileState {
+    std::uint64_t device = 0, number = 0, size = 0;
+    std::int64_t changed = 0;  // in nanoseconds since 1970
+    friend bool operator==(const FileState&, const FileState&) = default;
+};
+std::optional<FileState> GetFileState(const std::string& path);
 
 // A loaded library, until it ends. Without the file there is none.
 class Library {
@@ -32,7 +42,7 @@ private:
     void* handle_;
 };
 
-// A value that the product was configured with; empty when there is none that can be read.
+// A value from the registry file; empty if there is none that can be read.
 std::u16string RegistryValue(std::u16string_view key, std::u16string_view name);
 
 // The priorities of the calling thread. What the system does not know of reads as normal, and setting it does nothing.

@@ -2,9 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/product_info/product_info.h"
-
-// Plain values that members can have, beside numbers.
+// The simple values that members can have besides numbers.
 namespace yva {
 
 // Date and time in 100-nanosecond units since the beginning of 1601, in UTC.
@@ -32,8 +30,8 @@ struct view_t {
     std::uint64_t size = 0;
 };
 
-// Defaults that are taken when a record is made.
+// Defaults that are found out when a record is made. The time limit is in milliseconds.
 datetime_t CurrentTime();
-using platform::product_info::DefaultConnectionTimeLimit;
+std::uint32_t DefaultConnectionTimeLimit();
 
 }  // namespace yva

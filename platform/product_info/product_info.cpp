@@ -1,6 +1,8 @@
 #include "platform/product_info/product_info.h"
 
-#include <filesystem>
+#include <array>
+#include <mutex>
+#include <optional>
 #include <stdexcept>
 
 #include "platform/platform.h"
@@ -62,16 +64,10 @@ std::array<std::uint8_t, 16> ParseGuid(std::string_view text) {
     return guid;
 }
 
-// Only places that nobody else can choose: a library found elsewhere would be loaded into the host.
-std::string ResolveProductInfoPath() {
-    for (const std::string& directory : {ModuleDirectory(), LibraryDirectory()}) {
-        const std::filesystem::path place = directory;
-        std::error_code error;
-        if (place.is_absolute() && std::filesystem::exists(place / "product_info.dll", error)) {
-            return place / "product_info.dll";
-        }
-    }
-    return {};
+// Empty for a program, which has no libraries of the product beside it.
+std::string ProductInfoPath() {
+    const std::string directory = ModuleDirectory();
+    return directory.empty() ? directory : directory + "/product_info.dll";
 }
 
 yva::string16_t ReadEnvironmentRegistryValue(const ProductInformation& product, std::u16string_view name) {
@@ -112,7 +108,7 @@ ProductInformation::ProductInformation() {
 
 ProductInformation LoadProductInformation() {
     ProductInformation product;
-    const std::string path = ResolveProductInfoPath();
+    const std::string path = ProductInfoPath();
     if (path.empty()) return product;
     const Library library(path);
     if (!library) return product;
@@ -131,13 +127,39 @@ yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::stri
     return ExpandEnvironmentPlaceholders(product, text) ? text : ReadEnvironmentRegistryValue(product, text);
 }
 
-std::uint32_t DefaultConnectionTimeLimit() try {
+namespace {
+
+std::uint32_t FindConnectionTimeLimit() try {
     static const ProductInformation product = LoadProductInformation();
     const bool patient = !GetEnvironmentValue(product, "SkipRemoteConnectionCheckMask").empty() ||
                          !GetEnvironmentValue(product, "AutotestFacadeAssembly").empty();
     return patient ? 120000 : usualTimeLimit;
 } catch (const yva::CheckResultFailedException&) {
     return usualTimeLimit;
+}
+
+}  // namespace
+
+// A peer can make thousands of records that need it, so it is found anew only after a change of the files behind it.
+std::uint32_t DefaultConnectionTimeLimit() {
+    using Files = std::array<std::optional<FileState>, 2>;
+    static constinit std::mutex mutex;
+    static constinit Files knownFiles;
+    static constinit std::uint32_t known = 0;
+
+    const Files files = {GetFileState(RegistryFile()), GetFileState(ProductInfoPath())};
+    const bool isSettled = files[0] && files[1];
+    if (isSettled) {
+        const std::lock_guard lock(mutex);
+        if (files == knownFiles) return known;
+    }
+    const std::uint32_t found = FindConnectionTimeLimit();
+    if (isSettled) {
+        const std::lock_guard lock(mutex);
+        knownFiles = files;
+        known = found;
+    }
+    return found;
 }
 
 }  // namespace platform::product_info

@@ -6,12 +6,12 @@
 
 #include "yva/rtl/string.h"
 
-// What the module knows of the installed product, and of the environment that the product was configured with.
+// What the module knows about the installed product and the environment that it was configured with.
 namespace platform::product_info {
 
 // The product's own library fills this record, so its layout is shared with it.
 struct ProductInformation {
-    // The texts that have a meaning here; all others are names and paths that only the product itself needs.
+    // The texts that the module uses. All others are names and paths that only the product itself needs.
     static constexpr std::size_t registryKey = 4, guidText = 27;
 
     std::uint32_t size = sizeof(ProductInformation);
@@ -24,15 +24,15 @@ struct ProductInformation {
 };
 static_assert(sizeof(ProductInformation) == 1480 && offsetof(ProductInformation, guid) == 1448);
 
-// Asks "product_info.dll" for the record. Without that library the built-in values hold; with one that is of no use it
-// throws.
+// Gets the record from "product_info.dll", which lies beside the module. Without that library the built-in values hold.
+// If the library refuses, throws CheckResultFailedException.
 ProductInformation LoadProductInformation();
 
-// A value of the environment. A name with placeholders (%NAME%) stands for the text that they expand to.
+// A value of the environment. If the name has placeholders, %NAME%, the value is the name with their values in it.
 yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name);
 
-// How long a connection may take to come about, in milliseconds, unless it is told otherwise. There is an answer even
-// when the product's library is of no use.
+// How long connecting may take by default, in milliseconds. There is an answer even if the product's library is of no
+// use.
 std::uint32_t DefaultConnectionTimeLimit();
 
 }  // namespace platform::product_info

@@ -3,10 +3,27 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <fstream>
+#include <thread>
 
 #include "yva/rtl/exception.h"
+
+namespace {
+
+std::string libraries, registry;
+int lookups = 0;
+
+}  // namespace
+
+// They take the place of those in the platform layer.
+std::string platform::ModuleDirectory() {
+    return ++lookups, libraries;
+}
+std::string platform::RegistryFile() {
+    return ++lookups, registry;
+}
 
 namespace {
 
@@ -16,23 +33,22 @@ class ProductInfoTest : public testing::Test {
 protected:
     // The values of the product's environment, by name.
     void SetRegistry(std::initializer_list<std::pair<const char*, const char*>> values) {
-        std::ofstream file(registry_);
+        registry = testing::TempDir() + "product_info_test" + std::to_string(getpid());
+        std::ofstream file(registry);
         for (const auto& [name, value] : values) {
             file << "Software\\QuorvalexLab\\OXN21.3\\environment\\" << name << "=" << value << "\n";
         }
-        setenv("METAINFO_REGISTRY", registry_.c_str(), 1);
     }
     void TearDown() override {
-        for (const char* name : {"METAINFO_REGISTRY", "METAINFO_LIBRARIES", "TEST_PRODUCT_INFO"}) unsetenv(name);
-        std::remove(registry_.c_str());
+        unsetenv("TEST_PRODUCT_INFO");
+        std::remove(registry.c_str());
+        registry = libraries = "";
     }
-
-    const std::string registry_ = testing::TempDir() + "product_info_test" + std::to_string(getpid());
 };
 
 TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
-    for (const char* directory : {"", "product_info", "/nowhere"}) {  // a relative place is no place
-        setenv("METAINFO_LIBRARIES", directory, 1);
+    for (const char* directory : {"", "/nowhere"}) {
+        libraries = directory;
         const ProductInformation product = LoadProductInformation();
         EXPECT_EQ(product.texts[ProductInformation::registryKey], u"Software\\QuorvalexLab\\OXN21.3");
         EXPECT_EQ(product.version[0], 21u);
@@ -47,7 +63,7 @@ TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
 }
 
 TEST_F(ProductInfoTest, AsksTheProductsLibrary) {
-    setenv("METAINFO_LIBRARIES", PRODUCT_INFO_DIRECTORY, 1);
+    libraries = PRODUCT_INFO_DIRECTORY;
     EXPECT_EQ(LoadProductInformation().texts[ProductInformation::registryKey], u"Software\\Other");
     setenv("TEST_PRODUCT_INFO", "80000046", 1);
     EXPECT_EQ(yva::ResultOf([] { LoadProductInformation(); }), yva::result::InvalidArgument);
@@ -75,14 +91,27 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
 }
 
 TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
-    setenv("METAINFO_LIBRARIES", PRODUCT_INFO_DIRECTORY, 1);
+    libraries = PRODUCT_INFO_DIRECTORY;
     setenv("TEST_PRODUCT_INFO", "80000046", 1);
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
-    unsetenv("METAINFO_LIBRARIES");
+    libraries = "";
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
     for (const char* name : {"AutotestFacadeAssembly", "SkipRemoteConnectionCheckMask"}) {
         SetRegistry({{name, "1"}});
         EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+    }
+    std::remove(registry.c_str());
+    EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
+
+    // It takes more than a look at the two files only when one of them has changed.
+    SetRegistry({{"AutotestFacadeAssembly", "1"}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    for (const char* directory : {"", PRODUCT_INFO_DIRECTORY}) {
+        libraries = directory;
+        EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+        lookups = 0;
+        EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+        EXPECT_EQ(lookups, 2);
     }
 }
 
