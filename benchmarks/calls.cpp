@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "components/performance_tools/performance_tools.h"
+#include "host/connection_base.h"
 #include "host/host.h"
 
 namespace {
@@ -40,35 +41,17 @@ private:
 };
 
 // The shortest way from a proxy to a stub. It is its own marshaller and the context of its calls.
-class Wire final : public IConnection, public IRopeChannel, public IObjectMarshaller {
+class Wire final : public host::ConnectionBase {
 public:
     yva::intrusive_ptr<IObjectStub3> stub;
 
     std::uint32_t AddRef() override { return 1; }
     std::uint32_t Release() override { return 1; }
-    result_t QueryInterface(std::uint32_t iid, void** out) override {
-        *out = iid == IRopeChannel::iid        ? static_cast<IRopeChannel*>(this)
-               : iid == IObjectMarshaller::iid ? static_cast<void*>(static_cast<IObjectMarshaller*>(this))
-                                               : nullptr;
-        return *out ? Ok : yva::result::InterfaceNotSupported;
-    }
+    using ConnectionBase::SendReceive;
     result_t SendReceive(std::uint64_t, std::uint32_t methodId, const yva::rope_v1::Node* request,
                          yva::rope_v1::Writer* reply) override {
         return stub->Dispatch(static_cast<std::uint16_t>(methodId), request, reply, static_cast<IConnection*>(this));
     }
-    result_t SendReceive(std::uint64_t, std::uint16_t, std::uint64_t, const std::uint8_t*,
-                         yva::vector_t<std::uint8_t>*) override {
-        return yva::result::NotImplemented;
-    }
-    result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
-    result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
-    result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
-    result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
-    result_t UnmarshalObject(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
-    result_t OfferFinalRelease(std::uint64_t, DestroyProxy) override { return Ok; }
-    result_t Unused1() override { return Ok; }
-    result_t Unused2() override { return Ok; }
-    result_t Unused3() override { return Ok; }
 };
 
 // A proxy whose calls reach a registry with so many files.

@@ -81,11 +81,9 @@ void Endpoint::Disconnect() {
 }
 
 result_t Endpoint::QueryInterface(std::uint32_t iid, void** out) {
-    *out = iid == IRopeChannel::iid && options_.ropes ? static_cast<IRopeChannel*>(this)
-           : iid == IObjectHandles::iid               ? static_cast<IObjectHandles*>(this)
-           : iid == IObjectMarshaller::iid            ? static_cast<void*>(static_cast<IObjectMarshaller*>(this))
-                                                      : nullptr;
-    return *out ? Ok : InterfaceNotSupported;
+    if (iid != IRopeChannel::iid || options_.ropes) return ConnectionBase::QueryInterface(iid, out);
+    *out = nullptr;
+    return InterfaceNotSupported;
 }
 
 Endpoint::Export Endpoint::Find(std::uint64_t handle) const {

@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "host/connection_base.h"
 #include "host/host.h"
 
 namespace host {
@@ -22,10 +23,7 @@ const std::string& CurrentIdentity();
 // One end of a connection between two parties. Both live in this process, and everything between them goes through the
 // module's proxies and stubs. An object keeps its handle as long as the other side holds a proxy for it, and a handle
 // its proxy.
-class Endpoint final : public yva::remoting::IConnection,
-                       public yva::remoting::IRopeChannel,
-                       public yva::remoting::IObjectMarshaller,
-                       public yva::remoting::IObjectHandles {
+class Endpoint final : public ConnectionBase {
 public:
     Endpoint(Host& host, const ConnectionOptions& options, std::string caller);
     ~Endpoint();
@@ -68,10 +66,6 @@ public:
     result_t CreateProxy(std::uint64_t handle, IConnection*, std::uint32_t iid, void** proxy) override {
         return FindProxy(handle, iid, proxy);
     }
-
-    result_t Unused1() override { return yva::result::NotImplemented; }
-    result_t Unused2() override { return yva::result::NotImplemented; }
-    result_t Unused3() override { return yva::result::NotImplemented; }
 
 private:
     struct Export {

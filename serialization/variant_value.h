@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -11,8 +12,8 @@
 
 namespace yva {
 
-// One value of a type that its code names. Codes 0 to 12 and 16 are plain values of up to 16 bytes, whose meaning is
-// that of the component that fills them; with 0x4000 added a code stands for a pointer to a value held elsewhere.
+// A value whose type its code names. Codes 0 to 12 and 16 are plain values of up to 16 bytes; only the component that
+// fills them knows what they mean. With 0x4000 added, a code stands for a pointer to a value that is held elsewhere.
 class VariantValue {
 public:
     enum Code : std::uint32_t {
@@ -26,7 +27,7 @@ public:
     };
 
     VariantValue() = default;
-    // The value must be of the type that the code stands for.
+    // The value has to be of the type that the code stands for.
     template <class T>
     VariantValue(std::uint32_t code, T value) {
         static_assert(sizeof(T) <= sizeof(payload_));
@@ -37,7 +38,7 @@ public:
     VariantValue(VariantValue&& other) noexcept { Construct(std::move(other)); }
     ~VariantValue() { Destroy(); }
     VariantValue& operator=(const VariantValue& other) { return Assign(other); }
-    // What was assigned away is empty afterwards.
+    // The source is empty afterwards.
     VariantValue& operator=(VariantValue&& other) noexcept {
         VariantValue taken(std::move(other));
         other.Destroy();
@@ -80,7 +81,7 @@ private:
         }
     }
 
-    // Source is another variant, to be copied or to be moved from. Until its payload stands, this one is empty.
+    // The source is another variant, to be copied or moved. This one is empty until it has the payload.
     template <class Source>
     void Construct(Source&& source) {
         WithType(source.code_,
@@ -94,7 +95,7 @@ private:
             WithType(code_,
                      [&]<class T>(std::type_identity<T>) { As<T>() = Payload<T>(std::forward<Source>(source)); });
         } else {
-            const VariantValue old(std::move(*this));  // the source may be a part of it
+            const VariantValue old(std::move(*this));  // the source may be a part of this
             Destroy();
             Construct(std::forward<Source>(source));
         }
@@ -103,8 +104,10 @@ private:
     void Destroy() {
         WithType(code_, [&]<class T>(std::type_identity<T>) { As<T>().~T(); });
         code_ = Empty;
+        std::memset(payload_, 0,
+                    sizeof(payload_));  // hosts send the bytes of an empty value: no address may be left there
     }
-    // What is taken from a source: its payload to copy, or to move from.
+    // The payload of a source, to be copied or moved.
     template <class T>
     static const T& Payload(const VariantValue& source) {
         return source.As<T>();

@@ -113,7 +113,7 @@ struct Factory final : Object<IAppCore_6e7dd29e> {
 };
 
 // Stands between a proxy and the connection.
-struct Wire final : host::Service<IConnection> {
+struct Wire final : host::ConnectionBase {
     explicit Wire(IConnection& to) : connection(to) {}
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         return iid == hidden ? (*out = nullptr, yva::result::InterfaceNotSupported)
@@ -133,8 +133,6 @@ struct Wire final : host::Service<IConnection> {
     result_t ReleaseHandle(std::uint64_t handle, std::uint32_t count) override {
         return connection.ReleaseHandle(handle, count);
     }
-    result_t Unused1() override { return Ok; }
-    result_t Unused2() override { return Ok; }
 
     IConnection& connection;
     std::uint32_t hidden = 1;  // an interface that it does not offer
@@ -353,13 +351,10 @@ TEST_F(HandmadeCallsTest, AStubCallsItsTargetOnlyWhenItCanAnswer) {
 
 // Some hosts send the reply of a call that has failed.
 TEST_F(HandmadeCallsTest, AReplySaysThatItFailedUntilItHasSucceeded) {
-    struct Context final : Object<IObjectHandles> {
+    struct Context final : host::ConnectionBase {
         result_t CreateHandle(std::uint32_t, yva::IObject*, std::uint64_t*) override {
             return throws ? throw std::runtime_error("no handle") : Code(0x80000045);
         }
-        result_t Unused1() override { return Ok; }
-        result_t Unused2() override { return Ok; }
-        result_t CreateProxy(std::uint64_t, IConnection*, std::uint32_t, void**) override { return Ok; }
         bool throws = false;
     } context;
     const auto check = [&](std::uint32_t iid, yva::IObject& target, std::uint32_t wanted) {
@@ -374,7 +369,7 @@ TEST_F(HandmadeCallsTest, AReplySaysThatItFailedUntilItHasSucceeded) {
         for (const bool throws : {false, true}) {
             context.throws = throws;
             yva::rope_v1::Writer reply;
-            EXPECT_TRUE(yva::Failed(stub->Dispatch(methodId, &request, &reply, &context)));
+            EXPECT_TRUE(yva::Failed(stub->Dispatch(methodId, &request, &reply, static_cast<IConnection*>(&context))));
             yva::vector_t<std::uint8_t> bytes;
             ReadStreamToVector(reply.root(), bytes);
             EXPECT_EQ(bytes, (yva::vector_t<std::uint8_t>{0x24, 2, 2, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));

@@ -71,12 +71,12 @@ private:
 };
 
 // A connection and its marshaller, or the context of a call.
-class FaultyConnection final : public host::Service<IConnection>, public IObjectMarshaller, public IImpersonation {
+class FaultyConnection final : public host::ConnectionBase, public IImpersonation {
 public:
     explicit FaultyConnection(Faults& faults) : faults_(faults) {}
 
-    std::uint32_t AddRef() override { return Service::AddRef(); }
-    std::uint32_t Release() override { return Service::Release(); }
+    std::uint32_t AddRef() override { return ConnectionBase::AddRef(); }
+    std::uint32_t Release() override { return ConnectionBase::Release(); }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         *out = iid == faults_.hidden                                    ? nullptr
                : iid == IImpersonation::iid                             ? static_cast<IImpersonation*>(this)
@@ -92,7 +92,6 @@ public:
         std::ranges::copy(faults_.reply, reply->begin());
         return faults_.send;
     }
-    result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
     result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return faults_.marshal; }
     result_t UnmarshalObject(std::uint64_t, std::uint32_t, void**) override { return faults_.unmarshal; }
     result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t* handle) override {
@@ -100,10 +99,6 @@ public:
         return faults_.marshal;
     }
     result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return faults_.unmarshal; }
-    result_t OfferFinalRelease(std::uint64_t, DestroyProxy) override { return Ok; }
-    result_t Unused1() override { return Ok; }
-    result_t Unused2() override { return Ok; }
-    result_t Unused3() override { return Ok; }
     result_t Begin() override { return faults_.marshal; }
     result_t End() override { return faults_.throws ? throw std::bad_alloc() : faults_.unmarshal; }
 

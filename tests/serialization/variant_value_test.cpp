@@ -11,6 +11,8 @@ namespace {
 using yva::abi_v1_allocator;
 using yva::VariantValue;
 
+using Bytes = std::array<std::uint8_t, 48>;
+
 class VariantValueTest : public testing::Test {
 protected:
     // One value of every code that owns something, and one that does not.
@@ -46,7 +48,8 @@ TEST_F(VariantValueTest, AnyValueTakesThePlaceOfAnyOther) {
             VariantValue moved(std::move(target));
             EXPECT_EQ(target.code(), source.code());  // what was moved out stays what it was, and is empty
             target = std::move(moved);
-            EXPECT_EQ(moved.code(), VariantValue::Empty);  // what was assigned away is nothing any more
+            EXPECT_EQ(moved.code(), VariantValue::Empty);
+            EXPECT_EQ(moved.As<Bytes>(), Bytes{});  // no address is left that a host could send
             const VariantValue& itself = target;
             target = itself;
             EXPECT_EQ(target.code(), source.code());

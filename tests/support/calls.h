@@ -114,7 +114,7 @@ private:
 };
 
 // Where a call ends: a connection that keeps the request and answers with a reply that was laid out for it.
-class RecordingConnection final : public host::Service<IConnection>, public IRopeChannel, public IObjectMarshaller {
+class RecordingConnection final : public host::ConnectionBase {
 public:
     explicit RecordingConnection(AnyObject& object) : object_(object) {}
 
@@ -133,14 +133,10 @@ public:
     std::pair<std::uint32_t, yva::intrusive_ptr<yva::IObject>> lastObject;  // and its interface
     DestroyProxy destroy = nullptr;                                         // of the last proxy that was released
 
-    std::uint32_t AddRef() override { return Service::AddRef(); }
-    std::uint32_t Release() override { return Service::Release(); }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
-        const bool offered = iid == IRopeChannel::iid && !pieces.empty();
-        *out = offered ? static_cast<IRopeChannel*>(this) : nullptr;
-        if (!offered) return yva::result::InterfaceNotSupported;
-        AddRef();
-        return Ok;
+        if (iid != IRopeChannel::iid || !pieces.empty()) return ConnectionBase::QueryInterface(iid, out);
+        *out = nullptr;
+        return yva::result::InterfaceNotSupported;
     }
     result_t SendReceive(std::uint64_t, std::uint32_t, const yva::rope_v1::Node*,
                          yva::rope_v1::Writer* answer) override {
@@ -160,7 +156,6 @@ public:
         std::copy(reply.begin(), reply.end(), answer->begin());
         return Ok;
     }
-    result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return Ok; }
     result_t MarshalObject(std::uint32_t iid, void* object, std::uint64_t* handle) override {
         ++objects;
         if (meanwhile) lastObject = {iid, yva::intrusive_ptr(static_cast<yva::IObject*>(object))};
@@ -170,16 +165,11 @@ public:
     result_t UnmarshalObject(std::uint64_t, std::uint32_t, void** object) override {
         return object_.QueryInterface(0, object);
     }
-    result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t*) override { return yva::result::NotImplemented; }
-    result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return yva::result::NotImplemented; }
     result_t OfferFinalRelease(std::uint64_t, DestroyProxy offered) override {
         destroy = offered;
         if (throws) throw std::bad_alloc();
         return keepsProxies ? yva::result::False : Ok;
     }
-    result_t Unused1() override { return yva::result::NotImplemented; }
-    result_t Unused2() override { return yva::result::NotImplemented; }
-    result_t Unused3() override { return yva::result::NotImplemented; }
 
 private:
     AnyObject& object_;
