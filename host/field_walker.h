@@ -54,7 +54,7 @@ public:
     explicit FieldWalker(yva::IMetaInfoProvider& provider) : provider_(provider) {}
 
     void Record(Byte* record, const yva::TypeDescriptor* type) {
-        if (!type) return;  // described elsewhere: nobody here knows what is in it
+        if (!type) Refuse(yva::result::NotFound);
         const Depth depth(*this);
         for (const yva::FieldEntry* entry = type->fields; entry->flags != yva::flags::End; ++entry) {
             Field(record + entry->offset, *entry);
@@ -83,7 +83,7 @@ private:
                 return Value(At<Byte*>(place), entry.kind);
             case flags::Inline:
             case flags::Base:
-                return Record(place, *reference->slot);
+                return Record(place, TypeOf(*reference->slot, entry.kind));
             case flags::Optional:
                 return coder().Optional(place, entry, *reference);
             case flags::OptionalReference | flags::ByPointer:
@@ -151,10 +151,14 @@ protected:
     // One element of a sequence; the type is that of records.
     void Element(Byte* element, const yva::FieldEntry& sequence, const yva::TypeDescriptor* type) {
         if ((sequence.flags & yva::flags::Owned) == yva::flags::Owned) return coder().Any(element, sequence.kind);
-        if (yva::IsRecord(sequence.kind)) return Record(element, type);
+        if (yva::IsRecord(sequence.kind)) return Record(element, TypeOf(type, sequence.kind));
         Value(element, sequence.kind);
     }
 
+    // Some records are described by the host alone: the module knows only their ids.
+    const yva::TypeDescriptor* TypeOf(const yva::TypeDescriptor* described, std::uint32_t serid) {
+        return described ? described : Find(serid);
+    }
     const yva::TypeDescriptor* Find(std::uint32_t serid) {
         const yva::TypeDescriptor* type = nullptr;
         provider_.GetDescriptor(serid, &type);

@@ -53,7 +53,7 @@ public:
         const auto& reference = At<yva::any_ref_t>(place);
         const auto* record = static_cast<const std::uint8_t*>(reference.record);
         if (kind == yva::kind::Any) {
-            kind = record ? static_cast<std::uint32_t>(reference.typeId) : 0;
+            kind = reference.serid();
             Number(kind);
         } else {
             Number(record != nullptr);
@@ -179,7 +179,7 @@ public:
             reference = {};
             return;
         }
-        if (!reference.record || reference.typeId != received) Refuse();  // there is no place for it
+        if (!reference.record || reference.serid() != received) Refuse();  // there is no place for it
         Record(static_cast<std::uint8_t*>(reference.record), Find(received));
     }
     // Takes only records that are of the expected type or derive from it.

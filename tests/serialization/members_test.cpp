@@ -174,6 +174,9 @@ TEST_F(MemberValuesTest, AnOwnerTakesOnlyRecordsOfItsType) {
     plan.schedule = yva::any_struct_t::Create(WeeklySchedule::typeDescriptor, nullptr, &allocator_);
     static_cast<WeeklySchedule*>(plan.schedule.object())->days[3] = true;
     std::string bytes;
+    EXPECT_EQ(Write(plan, bytes), NotFound);  // nobody describes the part that it shares with other schedules
+    const yva::TypeDescriptor schedule{.id = Schedule::serid, .fields = &yva::endOfFields};
+    provider_.Add(&schedule);
     ASSERT_EQ(Write(plan, bytes), Ok);
     bytes[4] = 2;  // the first of the seven days
     ASSERT_EQ(Read(bytes, read), Ok);

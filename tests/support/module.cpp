@@ -2,11 +2,41 @@
 
 #include <set>
 
+#include "components/amsi/amsi.h"
+#include "components/app_core/schedules.h"
+#include "components/application_control/application_control.h"
+#include "components/feature_services/integration.h"
+#include "components/feature_services/updates.h"
+#include "components/ui_services/host_records.h"
 #include "host/field_walker.h"
+#include "serialization/describe.h"
 #include "tests/definitions/arguments/arguments.h"
 
 namespace test {
 namespace {
+
+// Records that the module keeps without a description. This host describes them, as ones without members.
+template <class... Types>
+struct HostTypes {
+    template <class T>
+    static constexpr yva::TypeDescriptor descriptor{.id = T::serid,
+                                                    .name = "",
+                                                    .size = sizeof(T),
+                                                    .fields = &yva::endOfFields,
+                                                    .operations = &yva::operationsOf<T>};
+    static constexpr const yva::TypeDescriptor* rows[] = {&descriptor<Types>...};
+    static constexpr yva::IdIndex<sizeof...(Types)> ids{std::array{Types::serid...}};
+    static constexpr yva::TypeDescriptorStaticRegistry::Table table{rows, ids};
+};
+constexpr yva::ObjectClass hostTypes = yva::MakeObjectClass<yva::TypeDescriptorStaticRegistry>(
+    0x10000007,
+    HostTypes<amsi::AmsiTaskSettingsBase, app_core::ScheduleBase, application_control::ApplicationExclusionsBase,
+              application_control::LookupRecord, application_control::LookupStatistics,
+              application_control::ApplicationTrafficAddress, feature_services::PerUserSettings_4cee09a8,
+              feature_services::InstallationError_8696cfde, feature_services::DownloadError_3f1ed12f,
+              ui_services::Record_b8bc26a9, ui_services::Record_75628ad5, ui_services::Record_2a6b7134,
+              ui_services::AcceptanceFact, ui_services::Record_8b9439fd, ui_services::Record_3668404e,
+              ui_services::Record_1e71b0d5>::table);
 
 class OwnFactory final : public host::Service<yva::IObjectFactory> {
 public:
@@ -20,13 +50,14 @@ private:
 };
 
 yva::result_t GetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out) {
-    static OwnFactory registry(arguments::classes[0]), proxies(arguments::classes[1]);
+    static OwnFactory registry(arguments::classes[0]), proxies(arguments::classes[1]), others(hostTypes);
     if (classId == arguments::classes[0].id) return registry.QueryInterface(0, out);
     if (classId == arguments::classes[1].id) return proxies.QueryInterface(0, out);
+    if (classId == hostTypes.id) return others.QueryInterface(0, out);
     return yvaGetObjectFactory(locator, classId, out);
 }
 
-constexpr std::uint32_t ownClasses[] = {0x10000005, 0x10000006};
+constexpr std::uint32_t ownClasses[] = {0x10000005, 0x10000006, hostTypes.id};
 
 }  // namespace
 
