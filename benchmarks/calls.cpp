@@ -1,7 +1,6 @@
 // What a call costs beside what its serializing costs alone. The connection leads straight to the stub and the services
 // do nothing but their work, so that the rest is the module's.
-#include <benchmark/benchmark.h>
-
+#include "benchmarks/benchmarks.h"
 #include "components/performance_tools/performance_tools.h"
 #include "host/connection_base.h"
 #include "host/host.h"
@@ -159,15 +158,15 @@ struct Records {
 
 template <class Call>
 void Register(const std::string& name) {
-    benchmark::RegisterBenchmark((name + "/serializing alone").c_str(), [](benchmark::State& state) {
+    AddBenchmark(name + "/serializing alone", [](benchmark::State& state) {
         Setup setup(Call::files);
         Exchange exchange(setup, Call::method);
         for (auto _ : state) Call::Alone(setup, exchange);
     });
-    benchmark::RegisterBenchmark((name + "/the whole call").c_str(), [](benchmark::State& state) {
+    AddBenchmark(name + "/the whole call", [](benchmark::State& state) {
         Setup setup(Call::files);
         for (auto _ : state) {
-            if (Call::Whole(setup) != Ok) state.SkipWithError("the call failed");
+            if (Call::Whole(setup) != Ok) Fail("the call failed");
         }
     });
 }
@@ -175,7 +174,7 @@ void Register(const std::string& name) {
 void RegisterThreads() {
     const auto call = [](benchmark::State& state, Setup& setup) {
         for (auto _ : state) {
-            if (Number::Whole(setup) != Ok) state.SkipWithError("the call failed");
+            if (Number::Whole(setup) != Ok) Fail("the call failed");
         }
     };
     const auto onOneProxy = [=](benchmark::State& state) {
@@ -186,11 +185,9 @@ void RegisterThreads() {
         Setup setup(0);
         call(state, setup);
     };
-    benchmark::RegisterBenchmark("calls on many threads/one thread", onOneProxy)->UseRealTime();
-    benchmark::RegisterBenchmark("calls on many threads/eight, on one proxy", onOneProxy)->Threads(8)->UseRealTime();
-    benchmark::RegisterBenchmark("calls on many threads/eight, hosts of their own", onTheirOwn)
-        ->Threads(8)
-        ->UseRealTime();
+    AddBenchmark("calls on many threads/one thread", onOneProxy)->UseRealTime();
+    AddBenchmark("calls on many threads/eight, on one proxy", onOneProxy)->Threads(8)->UseRealTime();
+    AddBenchmark("calls on many threads/eight, hosts of their own", onTheirOwn)->Threads(8)->UseRealTime();
 }
 
 [[maybe_unused]] const bool registered = [] {

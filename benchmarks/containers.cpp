@@ -1,11 +1,10 @@
 // The framework's containers beside those of the standard library: the same work on the same content.
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
 #include <string>
 #include <type_traits>
 #include <vector>
 
+#include "benchmarks/benchmarks.h"
 #include "yva/rtl/string.h"
 #include "yva/rtl/vector.h"
 
@@ -44,7 +43,7 @@ void Register(const std::string& name, std::size_t size, auto element, auto work
     Container content;
     content.resize(size);
     std::ranges::fill(content, element);
-    benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) { work(state, content); });
+    AddBenchmark(name, [=](benchmark::State& state) { work(state, content); });
 }
 
 void Compare(const std::string& action, auto work) {

@@ -1,12 +1,12 @@
 // What hosts ask of types: finding a descriptor, and copying a record through it. And what comes before everything
 // else: loading the module.
-#include <benchmark/benchmark.h>
 #include <dlfcn.h>
 
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "benchmarks/benchmarks.h"
 #include "components/unwanted_products/unwanted_products.h"
 #include "host/host.h"
 
@@ -82,7 +82,7 @@ void Load(benchmark::State& state) {
     locator.Offer(yva::IAllocator::iid, &allocator);
     for (auto _ : state) {
         void* library = dlopen(METAINFO_MODULE, RTLD_NOW | RTLD_LOCAL);
-        if (!library) return state.SkipWithError(dlerror());
+        if (!library) Fail(dlerror());
         const yva::TypeDescriptor* type = nullptr;
         Registry(locator, host::FindExports(library))->GetDescriptor(0, &type);
         dlclose(library);
@@ -91,15 +91,15 @@ void Load(benchmark::State& state) {
 
 [[maybe_unused]] const bool registered = [] {
     const auto find = [](const char* name, auto choose) {
-        benchmark::RegisterBenchmark(name, [=](benchmark::State& state) { Find(state, choose); });
+        AddBenchmark(name, [=](benchmark::State& state) { Find(state, choose); });
     };
     using Ids = yva::vector_t<std::uint32_t>;
     find("find a descriptor/in the first row", [](const Ids& ids) { return ids[0]; });
     find("find a descriptor/in the last row", [](const Ids& ids) { return ids.back(); });
     find("find a descriptor/that is not there", [](const Ids&) { return 0; });
-    benchmark::RegisterBenchmark("copy a record of ten members/a plain struct", CopyPlain);
-    benchmark::RegisterBenchmark("copy a record of ten members/by its descriptor", CopyThroughDescriptor);
-    benchmark::RegisterBenchmark("load the module/to the first descriptor", Load);
+    AddBenchmark("copy a record of ten members/a plain struct", CopyPlain);
+    AddBenchmark("copy a record of ten members/by its descriptor", CopyThroughDescriptor);
+    AddBenchmark("load the module/to the first descriptor", Load);
     return true;
 }();
 
