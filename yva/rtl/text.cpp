@@ -34,9 +34,10 @@ template <class Function>
 bool ForEachMultibyte(std::u16string_view wide, Function function) {
     for (std::size_t i = 0; i < wide.size(); ++i) {
         char32_t character = wide[i];
-        if (character >= surrogates && character < lowSurrogates && i + 1 < wide.size() &&
-            wide[i + 1] >= lowSurrogates && wide[i + 1] < endOfSurrogates) {
-            character = beyondUnits + (character - surrogates) * 0x400 + (wide[++i] - lowSurrogates);
+        const char32_t next = i + 1 < wide.size() ? wide[i + 1] : U'\0';
+        if (character >= surrogates && character < lowSurrogates && next >= lowSurrogates && next < endOfSurrogates) {
+            character = beyondUnits + (character - surrogates) * 0x400 + (next - lowSurrogates);
+            ++i;
         }
         char bytes[16] = {};
         std::mbstate_t state = {};

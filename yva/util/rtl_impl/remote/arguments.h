@@ -498,7 +498,7 @@ inline constexpr Signature signatureOf = [] {
     for (const RemoteArgument3& argument : argumentsOf<Parameters...>) {
         signature.storageSize = Behind(argument.offset, argument.storage->size);
     }
-    int bit = 0;
+    [[maybe_unused]] int bit = 0;
     ((signature.formed |= Parameters::hasForm << bit++), ...);
     return signature;
 }();

@@ -32,7 +32,7 @@ inline constexpr MethodRow uncarriedMethod;
 template <class... Rows>
 constexpr std::array<MethodRow, sizeof...(Rows)> MethodTable(Rows... rows) {
     static_assert(sizeof...(Rows) <= UINT8_MAX);
-    std::uint8_t position = 0;
+    [[maybe_unused]] std::uint8_t position = 0;
     ((rows.position = position++), ...);
     return {rows...};
 }

@@ -67,7 +67,7 @@ protected:
     template <class... P>
     result_t Call(std::uint16_t index, const P&... arguments) const {
         ArgumentSlot slots[1 + sizeof...(P)];
-        ArgumentSlot* slot = slots;
+        [[maybe_unused]] ArgumentSlot* slot = slots;
         (Transfer<P>::Bind(*++slot, arguments), ...);
         return SyncMethodProxy5(Interface::remoting, index, slots);
     }
