@@ -260,7 +260,7 @@ result_t EventSubscriberStubController::CallTarget(const MethodRow& method, Argu
     // The entry comes first: if there were no memory for it afterwards, nobody could undo the subscription.
     const auto address = reinterpret_cast<std::uintptr_t>(object);
     Subscribers entry;
-    const result_t made = ResultOf([&] { entry.try_emplace(address, intrusive_ptr(object)); });
+    const result_t made = ResultOf([&] { entry[address].object = intrusive_ptr(object); });
     if (Failed(made)) return made;
 
     // An Unsubscribe takes its subscription before the target answers: meanwhile the client may subscribe again.
