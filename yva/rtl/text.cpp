@@ -34,7 +34,7 @@ template <class Function>
 bool ForEachMultibyte(std::u16string_view wide, Function function) {
     for (std::size_t i = 0; i < wide.size(); ++i) {
         char32_t character = wide[i];
-        const char32_t next = i + 1 < wide.size() ? wide[i + 1] : U'\0';
+        const char32_t next = i + 1 < wide.size() ? char32_t{wide[i + 1]} : 0;
         if (character >= surrogates && character < lowSurrogates && next >= lowSurrogates && next < endOfSurrogates) {
             character = beyondUnits + (character - surrogates) * 0x400 + (next - lowSurrogates);
             ++i;
