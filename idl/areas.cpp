@@ -27,13 +27,15 @@ void AddArea(const Program& program, const std::string& area, const Position& at
             records.push_back({area, {.at = at, .name = record.name, .symbol = program.Find(record.cppName())}});
             for (const std::size_t row : record.rows) {
                 const Type& type = record.fields[row].type;
-                const bool isPolicy = type.name == "policy";
-                const Type& value = isPolicy && type.symbol ? type.arguments[0] : type;
-                if (!type.symbol || value.name == "any") continue;
+                if (!type.symbol) continue;
+                const bool isPolicy = type.symbol->kind == Symbol::Policy;
+                const Type& value = isPolicy ? type.arguments[0] : type;
+                if (value.symbol->kind == Symbol::Any) continue;
                 const Symbol* policy = program.FindPolicy(value);
                 if (!policy) throw Error(value.at, "'" + value.name + "' has no policy value, and this area lists it");
                 // Hosts expect a row for every policy value of a list of any records.
-                const bool always = isPolicy && value.name == "vector" && value.arguments[0].name == "any";
+                const bool always =
+                    isPolicy && !value.arguments.empty() && value.arguments[0].symbol->kind == Symbol::Any;
                 if (!known.insert(policy).second && !always) continue;
                 policies.push_back({area, {.at = at, .name = "policy", .arguments = {value}, .symbol = policy}});
             }
@@ -54,7 +56,8 @@ void ReplaceAreas(const Program& program, Table& table, Faults& faults) {
         if (!area.empty()) {
             faults.Collect([&] { AddArea(program, area, row.type.at, records, policies); });
         } else {
-            (row.type.name == "policy" ? policies : records).push_back(row);
+            const bool isPolicy = row.type.symbol && row.type.symbol->kind == Symbol::Policy;
+            (isPolicy ? policies : records).push_back(row);
         }
     }
     records.insert(records.end(), policies.begin(), policies.end());

@@ -39,7 +39,7 @@ public:
                 spaces.insert(space.substr(0, at));
         });
         ForEachDefinition([&](const Definition& definition) {
-            Collect([&] {
+            faults_.Collect([&] {
                 CheckName(definition.at, definition.name);
                 if (spaces.contains(definition.cppName())) {
                     throw Error(definition.at, "'" + definition.cppName() + "' is a namespace, too");
@@ -47,8 +47,8 @@ public:
             });
         });
         for (const auto& file : program_.files()) {
-            for (const Table& table : file->registries) CheckTable(table, true);
-            for (const Table& table : file->factories) CheckTable(table, false);
+            for (const Table& table : file->registries) CheckTable(table);
+            for (const Table& table : file->factories) CheckTable(table);
         }
         for (const auto& file : program_.files()) {
             for (const Record& record : file->records) CheckRecord(record);
@@ -59,10 +59,6 @@ public:
     }
 
 private:
-    template <class Work>
-    void Collect(Work work) {
-        faults_.Collect(work);
-    }
     template <class Visit>
     void ForEachDefinition(Visit visit) const {
         for (const auto& file : program_.files()) {
@@ -85,9 +81,9 @@ private:
         throw Error(at, "this id is taken by " + taken->second.file + ":" + std::to_string(taken->second.line));
     }
 
-    void CheckTable(const Table& table, bool ofRecords) {
-        const std::string what = ofRecords ? "record with a descriptor" : "interface with methods";
-        Collect([&] {
+    void CheckTable(const Table& table) {
+        const std::string what = table.ofRecords ? "record with a descriptor" : "interface with methods";
+        faults_.Collect([&] {
             Claim(table.classId, table.at);
             if (table.rows.empty()) throw Error(table.at, "there is no " + what + " for this table");
         });
@@ -95,12 +91,12 @@ private:
             const Symbol* symbol = row.type.symbol;
             if (!symbol) continue;
             const bool isRecord = symbol->record && !symbol->record->idOnly && !symbol->record->undescribed;
-            const bool fits =
-                ofRecords ? isRecord || row.type.name == "policy" : symbol->interface && !symbol->interface->idOnly;
+            const bool fits = table.ofRecords ? isRecord || symbol->kind == Symbol::Policy
+                                              : symbol->interface && !symbol->interface->idOnly;
             if (fits) {
                 listed_.insert(symbol);
             } else {
-                const bool isInterface = ofRecords && symbol->interface;
+                const bool isInterface = table.ofRecords && symbol->interface;
                 faults_.Add(row.type.at, "'" + row.type.name + "' is " +
                                              (isInterface ? "an interface: write 'row interface' before it, or list it "
                                                             "behind 'proxies'"
@@ -127,7 +123,7 @@ private:
     }
 
     void CheckPolicyType(const PolicyType& type) {
-        Collect([&] {
+        faults_.Collect([&] {
             Claim(type.id, type.at);
             CheckTypeId(type.id, type.at);
             const bool isListed = !type.value.symbol || listed_.contains(program_.FindPolicy(type.value));
@@ -136,18 +132,18 @@ private:
     }
 
     void CheckRecord(const Record& record) {
-        Collect([&] {
+        faults_.Collect([&] {
             if (!record.twin) Claim(record.id, record.at);
             if (record.twin && !ids_.contains(record.id)) throw Error(record.at, "no record before it has this id");
             if (!record.faulty) CheckTypeId(record.id, record.at);
         });
-        Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed && !record.faulty); });
+        faults_.Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed && !record.faulty); });
         if (record.base && record.base->symbol && !record.base->symbol->record) {
             faults_.Add(record.base->at, "'" + record.base->name + "' is no record");
         }
         std::set<std::string> names = {"serid", "immovable", "typeDescriptor"};  // what the struct says of itself
         for (const Field& field : record.fields) {
-            Collect([&] {
+            faults_.Collect([&] {
                 CheckName(field.type.at, field.name);
                 if (!field.name.empty() && !names.insert(field.name).second) {
                     throw Error(field.type.at, "'" + record.name + "' has a member '" + field.name + "' already");
@@ -158,7 +154,7 @@ private:
             });
         }
         for (const Override& other : record.overrides) {
-            Collect([&] {
+            faults_.Collect([&] {
                 const Type& type = Find(record, other);
                 if (type.symbol) Expression(type, other.value);
             });
@@ -171,8 +167,8 @@ private:
     }
 
     void CheckInterface(const Interface& interface) {
-        Collect([&] { Claim(interface.id, interface.at); });
-        Collect([&] { CheckListed(interface, !interface.idOnly && !interface.faulty); });
+        faults_.Collect([&] { Claim(interface.id, interface.at); });
+        faults_.Collect([&] { CheckListed(interface, !interface.idOnly && !interface.faulty); });
         if (interface.base && interface.base->symbol && !interface.base->symbol->interface) {
             faults_.Add(interface.base->at, "'" + interface.base->name + "' is no interface");
             return;
@@ -181,8 +177,8 @@ private:
         const std::size_t inherited = CollectMethodNames(interface, names);
         for (std::size_t i = 0; i < interface.methods.size(); ++i) {
             const Method& method = interface.methods[i];
-            Collect([&] { CheckMethod(interface, method, inherited + i, names); });
-            for (const Argument& argument : method.arguments) Collect([&] { CheckArgument(argument); });
+            faults_.Collect([&] { CheckMethod(interface, method, inherited + i, names); });
+            for (const Argument& argument : method.arguments) faults_.Collect([&] { CheckArgument(argument); });
         }
     }
 
@@ -205,8 +201,8 @@ private:
             throw Error(method.at, "'" + interface.name + "' has a method '" + method.name + "' already");
         }
         if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
-        if (!method.controller.ends_with("ubscribe")) return;
-        const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == "In" &&
+        if (method.controller != Method::Subscribe && method.controller != Method::Unsubscribe) return;
+        const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == Argument::In &&
                                      method.arguments[0].type.symbol &&
                                      method.arguments[0].type.symbol->kind == Symbol::Interface;
         if (interface.methods.size() < 2 || !takesSubscriber) {
@@ -218,50 +214,47 @@ private:
         throw Error(type.at, "'" + type.name + "' " + why);
     }
 
-    // A member of a record, or an argument that is sent like one.
-    static void CheckValue(const Type& type, bool inBrackets = false) {
+    // A member of a record, or an argument, which may also be of a type that only arguments have.
+    static void CheckValue(const Type& type, bool isArgument = false) {
         if (!type.symbol) return;
-        const std::string& name = type.name;
-        if (type.symbol->takesType && type.arguments.empty()) Refuse(type, "needs a type in brackets");
-        if (!type.symbol->takesType && !type.arguments.empty()) Refuse(type, "takes no type in brackets");
-        const bool isArgument = type.symbol->kind == Symbol::Interface || type.symbol->kind == Symbol::Text ||
-                                name == "any_ref" || name == "view";
-        if (isArgument) Refuse(type, "can only be an argument");
-        if (type.symbol->record && type.symbol->record->idOnly) Refuse(type, "is known only by its id");
-        const bool isOptional = name == "optional" || name == "kept_optional";
-        if (inBrackets && (isOptional || name == "vector")) Refuse(type, "cannot stand in these brackets");
-        if (type.length != 0 && type.symbol->kind != Symbol::Number) Refuse(type, "cannot be in an array");
+        const Symbol& symbol = *type.symbol;
+        if (!isArgument && !symbol.canBeMember()) Refuse(type, "can only be an argument");
+        if (!isArgument && symbol.record && symbol.record->idOnly) Refuse(type, "is known only by its id");
+        if (type.length != 0 && symbol.kind != Symbol::Number) Refuse(type, "cannot be in an array");
         if (type.arguments.empty()) return;
         const Type& inner = type.arguments[0];
-        CheckValue(inner, name != "policy");
-        if (!inner.symbol) return;
-        if (inner.length != 0 && name != "optional") Refuse(type, "cannot hold arrays");
-        if ((name == "owned" || name == "kept_optional") && !inner.symbol->record) Refuse(type, "holds a record");
-        if (isOptional && inner.name == "owned") Refuse(type, "cannot hold what is owned");
+        CheckValue(inner);
+        const Symbol::Content content = symbol.special.content;
+        const bool isElement = inner.arguments.empty() || inner.symbol->kind == Symbol::Policy ||
+                               (inner.symbol->kind == Symbol::Owned && content == Symbol::Elements);
+        const bool fits = content == Symbol::Records            ? inner.symbol->record != nullptr
+                          : content == Symbol::ElementsOrArrays ? isElement
+                          : content == Symbol::Elements         ? isElement && inner.length == 0
+                                                                : inner.length == 0;
+        if (!fits) Refuse(inner, "cannot stand in the brackets of '" + type.name + "'");
     }
 
     static void CheckArgument(const Argument& argument) {
         const Type& type = argument.type;
         if (!type.symbol) return;
         const Symbol& symbol = *type.symbol;
-        const bool in = argument.direction == "In";
+        const bool in = argument.direction == Argument::In;
+        CheckValue(type, true);
+        if (!in && (symbol.kind == Symbol::Text || symbol.kind == Symbol::Borrowed)) {
+            Refuse(type, "can only be an in argument");
+        }
         if (symbol.kind == Symbol::Interface || symbol.kind == Symbol::Text) {
             if (type.suffix != 0 || argument.copied) Refuse(type, "is always a pointer");
-            if (symbol.kind == Symbol::Text && !in) Refuse(type, "can only be an in argument");
-            if (argument.direction == "InOut") Refuse(type, "can be in or out, not both");
+            if (argument.direction == Argument::InOut) Refuse(type, "can be in or out, not both");
             return;
         }
-        const bool isBorrowed = type.name == "range" || type.name == "view";
-        const bool goesByValue = (symbol.kind == Symbol::Number && type.length == 0) || isBorrowed;
-        if (type.name == "kept_optional") Refuse(type, "cannot be an argument");
-        if (isBorrowed && !in) Refuse(type, "can only be an in argument");
-        if (type.name == "owned" && (argument.direction != "Out" || type.suffix != '*')) {
+        if (symbol.kind == Symbol::MemberOnly) Refuse(type, "cannot be an argument");
+        if (symbol.kind == Symbol::Owned && (argument.direction != Argument::Out || type.suffix != '*')) {
             Refuse(type, "can only be out owned<T>*");
         }
+        const bool goesByValue = GoesByValue(type);
         if (type.suffix == '&' && (!goesByValue || !in)) Refuse(type, "needs no &");
         if (argument.copied && (goesByValue || !in || type.suffix != 0)) Refuse(type, "cannot be copied");
-        const bool isIdOnly = symbol.record && symbol.record->idOnly;
-        if (type.name != "any_ref" && type.name != "view" && !isIdOnly) CheckValue(type);
     }
 
     const Program& program_;

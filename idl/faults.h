@@ -1,8 +1,8 @@
 #pragma once
 
+#include <set>
 #include <stdexcept>
 #include <string>
-#include <vector>
 
 #include "idl/model.h"
 
@@ -18,7 +18,7 @@ public:
 // All faults of a run. Work goes on behind each one, so that one run tells of all.
 class Faults {
 public:
-    void Add(const Position& at, const std::string& what) { faults_.emplace_back(at, what); }
+    void Add(const Position& at, const std::string& what) { faults_.emplace(at, what); }
     // Does something that may find a fault, and tells whether it found none.
     template <class Work>
     bool Collect(Work work) {
@@ -26,7 +26,7 @@ public:
             work();
             return true;
         } catch (const Error& error) {
-            faults_.push_back(error);
+            Add(error.at, error.what());
             return false;
         }
     }
@@ -35,7 +35,7 @@ public:
     std::string Text() const;
 
 private:
-    std::vector<Error> faults_;
+    std::set<std::pair<Position, std::string>> faults_;  // what is wrong in one place may be found twice
 };
 
 }  // namespace idl

@@ -23,10 +23,10 @@ std::optional<Extent> Layout::Of(const Type& type) {
     std::optional<Extent> extent = Extent{type.symbol->size, type.symbol->align};
     if (type.symbol->record) {
         extent = Of(*type.symbol->record);
-    } else if (type.symbol->flags != 0) {
+    } else if (type.symbol->special.flags != 0) {
         if (type.arguments.empty()) return {};
         extent = Of(type.arguments[0]);
-        if (extent) extent->size = RoundUp(extent->size + type.symbol->flags, extent->align);
+        if (extent) extent->size = RoundUp(extent->size + type.symbol->special.flags, extent->align);
     } else if (extent->size == 0) {
         return {};
     }

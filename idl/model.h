@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <deque>
 #include <optional>
@@ -13,6 +14,7 @@ struct Position {
     std::string file = {};
     int line = 1;
     int column = 1;
+    friend auto operator<=>(const Position&, const Position&) = default;
 };
 
 struct Symbol;
@@ -76,12 +78,12 @@ struct Record : Definition {
     bool immovable = false;
     bool handmade = false;  // how it is copied, moved and destroyed is written by hand
     bool twin = false;      // shares its id with a record before it
-    bool faulty = false;    // a part of it could not be read
+    bool faulty = true;     // until all of it was read
 };
 
 struct Argument {
-    std::string direction = {};  // In, Out, InOut
-    bool copied = false;         // goes by value, where a reference is usual
+    enum Direction { In, Out, InOut } direction = In;
+    bool copied = false;  // goes by value, where a reference is usual
     Type type = {};
 };
 
@@ -89,7 +91,7 @@ struct Method {
     Position at = {};
     std::string name = {};  // a number: its position
     std::vector<Argument> arguments = {};
-    std::string controller = {};  // a name of yva::remoting::Controller
+    enum Controller { None, Impersonate, Subscribe, Unsubscribe } controller = None;
     bool prioritized = false;
     bool isConst = false;
     bool uncarried = false;  // only its place is known
@@ -102,7 +104,7 @@ struct Interface : Definition {
     std::vector<Method> methods = {};
     bool idOnly = false;    // served elsewhere
     bool handmade = false;  // how it is called is written by hand
-    bool faulty = false;
+    bool faulty = true;
 };
 
 struct Enumeration : Definition {};
@@ -128,6 +130,7 @@ struct Table {
         Type type;
     };
     Position at = {};
+    bool ofRecords = false;  // a registry; otherwise a factory, of interfaces
     std::uint32_t classId = 0;
     bool fullNames = false;
     std::vector<Row> rows = {};  // as written: what stands for several is replaced in areas.cpp
@@ -146,17 +149,46 @@ struct File {
     std::deque<Table> factories = {};
 };
 
-// What a type's name stands for.
+// What a type's name stands for, and all that the compiler knows about the type.
 struct Symbol {
-    enum Kind { Number, Value, Text, Record, Interface } kind;
+    // What it is as an argument.
+    enum Kind {
+        Number,      // goes by value
+        Value,       // goes by reference
+        Any,         // the same: a record of any type
+        Owned,       // only out T*
+        Borrowed,    // only in, by value: the elements stay with the caller
+        Text,        // only in, as a pointer to the first character
+        MemberOnly,  // no argument
+        Policy,
+        Record,
+        Interface,
+    };
+    // What its default is.
+    enum Literal { NoLiteral, Unsigned, Signed, Truth, Text8, Text16, List, OfContent, Constructed /* T{1} */ };
+    // What its brackets hold: for vectors neither arrays nor other vectors, for instance.
+    enum Content { NoContent, Records, Elements, ElementsOrArrays, Members };
+
+    struct Special {
+        Content content = NoContent;
+        std::uint32_t flags = 0;      // bytes that follow the content, where that is a part of the value
+        std::string copy = {};        // the C++ type of a copied argument, if that is another one
+        std::string shownName = {};   // in the names of policy values, if that isn't the C++ name
+        std::string vectorName = {};  // the same for a vector of it
+    };
+
+    Kind kind;
     std::string cppName;
-    std::uint32_t size = 0;  // of records and of what wraps a value: see layout.h
+    std::uint32_t size =
+        0;  // without one it can only be an argument; layout.cpp computes that of records and optionals
     std::uint32_t align = 0;
-    bool takesType = false;   // has another type in brackets
-    std::uint32_t flags = 0;  // how many it has behind the value that it wraps, a byte each
+    Literal literal = NoLiteral;
+    Special special = {};
     const idl::Record* record = nullptr;
     const idl::Interface* interface = nullptr;
     const File* file = nullptr;  // where it is defined; null for what every file knows
+
+    bool canBeMember() const { return size != 0 || special.flags != 0 || record; }
 };
 
 }  // namespace idl

@@ -12,7 +12,7 @@ using Visitor = std::function<void(const Type&)>;
 // type that it is a member of.
 void VisitNeeds(const Record& record, const Visitor& visit) {
     const Visitor visitType = [&](const Type& type) {
-        const bool isApart = type.name == "vector" || type.name == "owned";
+        const bool isApart = type.symbol && type.symbol->size != 0;  // its size doesn't depend on what it holds
         for (const Type& argument : type.arguments) {
             if (!isApart || !argument.symbol || argument.symbol->record != &record) visitType(argument);
         }
@@ -32,22 +32,15 @@ void VisitNeeds(const Interface& interface, const Visitor& visit) {
     }
 }
 
-const Record* DefinitionOf(const Symbol& symbol, const Record*) {
-    return symbol.record;
-}
-const Interface* DefinitionOf(const Symbol& symbol, const Interface*) {
-    return symbol.interface;
-}
-
 template <class Definition>
 std::vector<const Definition*> Ordered(const File& file, const std::deque<Definition>& definitions,
-                                       const std::function<void(const Type&)>& onCircle) {
+                                       const Definition* Symbol::*definitionOf, const Visitor& onCircle) {
     std::vector<const Definition*> ordered;
     std::set<const Definition*> open, done;
     const std::function<void(const Definition&)> visit = [&](const Definition& definition) {
         open.insert(&definition);
         VisitNeeds(definition, [&](const Type& type) {
-            const Definition* needed = DefinitionOf(*type.symbol, &definition);
+            const Definition* needed = type.symbol->*definitionOf;
             if (!needed || type.symbol->file != &file || done.contains(needed)) return;
             if (open.contains(needed)) return onCircle(type);
             visit(*needed);
@@ -83,17 +76,17 @@ std::map<const File*, const Type*> FilesNeeded(const File& file) {
 }
 
 std::vector<const Record*> OrderedRecords(const File& file) {
-    return Ordered(file, file.records, Ignore);
+    return Ordered(file, file.records, &Symbol::record, Ignore);
 }
 std::vector<const Interface*> OrderedInterfaces(const File& file) {
-    return Ordered(file, file.interfaces, Ignore);
+    return Ordered(file, file.interfaces, &Symbol::interface, Ignore);
 }
 
 void CheckCircles(const Program& program, Faults& faults) {
     const auto report = [&](const Type& type) { faults.Add(type.at, "'" + type.name + "' contains itself"); };
     for (const auto& file : program.files()) {
-        Ordered(*file, file->records, report);
-        Ordered(*file, file->interfaces, report);
+        Ordered(*file, file->records, &Symbol::record, report);
+        Ordered(*file, file->interfaces, &Symbol::interface, report);
     }
     std::set<const File*> open, done;
     const std::function<void(const File&)> visit = [&](const File& file) {

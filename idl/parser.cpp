@@ -1,5 +1,6 @@
 #include "idl/parser.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string_view>
 #include <utility>
@@ -52,9 +53,9 @@ private:
         } else if (AcceptWord("type")) {
             ParseHandmadeType();
         } else if (AcceptWord("registry")) {
-            ParseTable(file_.registries, registry_);
+            ParseTable(file_.registries, registry_, true);
         } else if (AcceptWord("proxies")) {
-            ParseTable(file_.factories, factory_);
+            ParseTable(file_.factories, factory_, false);
         } else if (AcceptWord("row")) {
             Table* table = AcceptWord("interface") ? factory_ : registry_;
             if (!table) Fail("a row only behind the table that it is for");
@@ -102,9 +103,8 @@ private:
     }
 
     // A table lists the names in its braces, or takes up every definition of its kind behind it.
-    void ParseTable(std::deque<Table>& tables, Table*& current) {
-        Table& table = tables.emplace_back();
-        table.at = token_.at;
+    void ParseTable(std::deque<Table>& tables, Table*& current, bool ofRecords) {
+        Table& table = tables.emplace_back(Table{.at = token_.at, .ofRecords = ofRecords});
         table.classId = ExpectId("a class id");
         table.fullNames = AcceptWord("full_names");
         if (Accept(";")) {
@@ -145,15 +145,6 @@ private:
         }
     }
 
-    // What is read of a definition with a fault stays, so that others find it.
-    template <class Definition, class Work>
-    void ParseParts(Definition& definition, Work work) {
-        if (faults_.Collect(work)) return;
-        definition.faulty = true;
-        SkipStatement();
-        Accept("}");
-    }
-
     // The id stands behind the name or, after an underscore, at its end.
     void ParseId(Definition& definition, const std::string& wanted) {
         definition.id = IdInName(definition.name);
@@ -173,30 +164,27 @@ private:
 
     void ParseRecord(const Record& words) {
         Record& record = StartDefinition(file_.records, "the name of a record", words);
-        ParseParts(record, [&] {
-            ParseId(record, "the type id");
-            record.idOnly = Accept(";");
-            if (record.idOnly) return;
+        ParseId(record, "the type id");
+        record.idOnly = Accept(";");
+        if (!record.idOnly) {
             if (!record.undescribed) AddRow(registry_, record);
             if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
             if (token_.kind == Token::Text) record.shownName = Advance().text;
             ParsePolicies({.at = record.at, .name = record.name});
             if (Accept(":")) record.base = ParseType();
             Expect("{");
-            record.faulty |= !ParseBlock([&] { ParseMember(record); });
-        });
+            if (!ParseBlock([&] { ParseMember(record); })) return;
+        }
+        record.faulty = false;
     }
 
     void ParseMember(Record& record) {
         const Position at = token_.at;
         if (AcceptWord("row")) {
             const std::string name = ExpectName("the name of a member");
-            for (std::size_t i = 0; i < record.fields.size(); ++i) {
-                if (record.fields[i].name == name) record.rows.push_back(i);
-            }
-            if (record.rows.empty() || record.fields[record.rows.back()].name != name) {
-                throw Error(at, "there is no member '" + name + "' before this row");
-            }
+            const auto field = std::ranges::find(record.fields, name, &Field::name);
+            if (field == record.fields.end()) throw Error(at, "there is no member '" + name + "' before this row");
+            record.rows.push_back(field - record.fields.begin());
             return Expect(";");
         }
         Field field;
@@ -247,42 +235,46 @@ private:
 
     void ParseInterface(const Interface& words) {
         Interface& interface = StartDefinition(file_.interfaces, "the name of an interface", words);
-        ParseParts(interface, [&] {
-            ParseId(interface, "the interface id");
-            // What holds for every method stands before the methods.
-            const bool subscription = AcceptWord("subscription");
-            const bool impersonated = !subscription && AcceptWord("impersonated");
-            if (Accept(":")) interface.base = ParseType();
-            const bool subscribes = AcceptWord("subscribes");
-            if (subscribes) {
-                const Type events = ParseType();
-                for (const char* name : {"Subscribe", "Unsubscribe"}) {
-                    interface.methods.push_back(
-                        {.at = events.at, .name = name, .arguments = {{"In", false, events}}, .controller = name});
-                }
-            }
-            const bool ends = Accept(";");
-            interface.idOnly = ends && !subscribes;
-            if (!interface.idOnly) AddRow(factory_, interface);
-            if (ends) return;
+        ParseId(interface, "the interface id");
+        // What holds for every method stands before the methods.
+        const bool subscription = AcceptWord("subscription");
+        const bool impersonated = !subscription && AcceptWord("impersonated");
+        if (Accept(":")) interface.base = ParseType();
+        const bool subscribes = AcceptWord("subscribes");
+        if (subscribes) {
+            const std::vector<Argument> arguments = {{.type = ParseType()}};
+            const Position& at = arguments[0].type.at;
+            interface.methods = {
+                {.at = at, .name = "Subscribe", .arguments = arguments, .controller = Method::Subscribe},
+                {.at = at, .name = "Unsubscribe", .arguments = arguments, .controller = Method::Unsubscribe},
+            };
+        }
+        const bool ends = Accept(";");
+        interface.idOnly = ends && !subscribes;
+        if (!interface.idOnly) AddRow(factory_, interface);
+        if (!ends) {
             Expect("{");
-            interface.faulty |= !ParseBlock([&] {
+            const bool sound = ParseBlock([&] {
                 Method method = ParseMethod();
-                if (impersonated) method.controller = "Impersonate";
+                if (impersonated) method.controller = Method::Impersonate;
                 if (subscription) {
-                    if (!method.controller.empty()) throw Error(method.at, "a subscription cannot be impersonated");
-                    method.controller = interface.methods.empty() ? "Subscribe" : "Unsubscribe";
+                    if (method.controller != Method::None) {
+                        throw Error(method.at, "a subscription cannot be impersonated");
+                    }
+                    method.controller = interface.methods.empty() ? Method::Subscribe : Method::Unsubscribe;
                 }
                 interface.methods.push_back(std::move(method));
             });
-        });
+            if (!sound) return;
+        }
+        interface.faulty = false;
     }
 
     Method ParseMethod() {
         Method method;
         for (;;) {
             if (AcceptWord("impersonated")) {
-                method.controller = "Impersonate";
+                method.controller = Method::Impersonate;
             } else if (AcceptWord("prioritized")) {
                 method.prioritized = true;
             } else {
@@ -301,10 +293,13 @@ private:
         while (!Accept(")")) {
             if (!method.arguments.empty()) Expect(",");
             Argument argument;
-            argument.direction = AcceptWord("in")      ? "In"
-                                 : AcceptWord("out")   ? "Out"
-                                 : AcceptWord("inout") ? "InOut"
-                                                       : Fail("in, out or inout");
+            if (AcceptWord("out")) {
+                argument.direction = Argument::Out;
+            } else if (AcceptWord("inout")) {
+                argument.direction = Argument::InOut;
+            } else if (!AcceptWord("in")) {
+                Fail("in, out or inout");
+            }
             argument.copied = AcceptWord("copy");
             argument.type = ParseType();
             if (Accept("*")) argument.type.suffix = '*';
@@ -356,7 +351,7 @@ private:
     }
 
     Token Advance() { return std::exchange(token_, lexer_.Next()); }
-    [[noreturn]] std::string Fail(const std::string& wanted) {
+    [[noreturn]] void Fail(const std::string& wanted) {
         throw Error(token_.at,
                     "expected " + wanted +
                         (token_.kind == Token::End ? " before the end of the file" : ", not '" + token_.text + "'"));

@@ -13,33 +13,37 @@ namespace idl {
 namespace {
 
 // The types that every definition knows, by the names that they have there and in C++.
-const std::map<std::string, Symbol> builtin = {
-    {"u8", {Symbol::Number, "std::uint8_t", 1, 1}},
-    {"u16", {Symbol::Number, "std::uint16_t", 2, 2}},
-    {"u32", {Symbol::Number, "std::uint32_t", 4, 4}},
-    {"u64", {Symbol::Number, "std::uint64_t", 8, 8}},
-    {"i32", {Symbol::Number, "std::int32_t", 4, 4}},
-    {"i64", {Symbol::Number, "std::int64_t", 8, 8}},
-    {"bool", {Symbol::Number, "bool", 1, 1}},
-    {"char", {Symbol::Number, "char", 1, 1}},
-    {"datetime", {Symbol::Number, "yva::datetime_t", 8, 8}},
-    {"plain4", {Symbol::Value, "yva::plain4_t", 4, 4}},
-    {"string8", {Symbol::Value, "yva::string8_t", 48, 8}},
-    {"string16", {Symbol::Value, "yva::string16_t", 48, 8}},
-    {"variant", {Symbol::Value, "yva::VariantValue", 56, 8}},
-    {"any", {Symbol::Value, "yva::any_struct_t", 24, 8}},
-    {"owned", {Symbol::Value, "yva::owned_struct_t", 24, 8, true}},
-    {"vector", {Symbol::Value, "yva::vector_t", 32, 8, true}},
-    {"range", {Symbol::Value, "yva::range_t", 16, 8, true}},
-    {"optional", {Symbol::Value, "yva::optional_t", 0, 0, true, 1}},
-    {"kept_optional", {Symbol::Value, "yva::kept_optional_t", 0, 0, true, 1}},
-    // As arguments only.
-    {"any_ref", {Symbol::Value, "yva::any_ref_t"}},
-    {"view", {Symbol::Value, "yva::view_t", 0, 0, true}},
-    {"text8", {Symbol::Text, "char"}},
-    {"text16", {Symbol::Text, "char16_t"}},
-    {"IObject", {Symbol::Interface, "yva::IObject"}},
-};
+const std::map<std::string, Symbol> builtin = [] {
+    using enum Symbol::Kind;
+    using enum Symbol::Literal;
+    using enum Symbol::Content;
+    return std::map<std::string, Symbol>{
+        {"u8", {Number, "std::uint8_t", 1, 1, Unsigned, {.vectorName = "yva::blob_t"}}},
+        {"u16", {Number, "std::uint16_t", 2, 2, Unsigned}},
+        {"u32", {Number, "std::uint32_t", 4, 4, Unsigned}},
+        {"u64", {Number, "std::uint64_t", 8, 8, Unsigned}},
+        {"i32", {Number, "std::int32_t", 4, 4, Signed}},
+        {"i64", {Number, "std::int64_t", 8, 8, Signed}},
+        {"bool", {Number, "bool", 1, 1, Truth, {.shownName = "bool_t"}}},
+        {"char", {Number, "char", 1, 1, Unsigned}},
+        {"datetime", {Number, "yva::datetime_t", 8, 8, Constructed}},
+        {"plain4", {Value, "yva::plain4_t", 4, 4}},
+        {"string8", {Value, "yva::string8_t", 48, 8, Text8}},
+        {"string16", {Value, "yva::string16_t", 48, 8, Text16}},
+        {"variant", {Value, "yva::VariantValue", 56, 8}},
+        {"any", {Any, "yva::any_struct_t", 24, 8, NoLiteral, {.copy = "yva::borrowed_struct_t"}}},
+        {"owned", {Owned, "yva::owned_struct_t", 24, 8, NoLiteral, {.content = Records}}},
+        {"vector", {Value, "yva::vector_t", 32, 8, List, {.content = Elements}}},
+        {"range", {Borrowed, "yva::range_t", 16, 8, NoLiteral, {.content = Elements}}},
+        {"optional", {Value, "yva::optional_t", 0, 0, OfContent, {.content = ElementsOrArrays, .flags = 1}}},
+        {"kept_optional", {MemberOnly, "yva::kept_optional_t", 0, 0, NoLiteral, {.content = Records, .flags = 1}}},
+        {"any_ref", {Value, "yva::any_ref_t"}},
+        {"view", {Borrowed, "yva::view_t", 0, 0, NoLiteral, {.content = Elements}}},
+        {"text8", {Text, "char"}},
+        {"text16", {Text, "char16_t"}},
+        {"IObject", {Interface, "yva::IObject"}},
+    };
+}();
 
 // Policy values have no names of their own.
 std::string PolicyName(const Type& value) {
@@ -93,7 +97,7 @@ void Program::DefineAll(const File& file, Faults& faults) {
     const auto define = [&](const Definition& definition, Symbol symbol) {
         faults.Collect([&] { Define(definition, std::move(symbol), file); });
     };
-    for (const Enumeration& type : file.enumerations) define(type, {Symbol::Number, {}, 4, 4});
+    for (const Enumeration& type : file.enumerations) define(type, {Symbol::Number, {}, 4, 4, Symbol::Constructed});
     for (const HandmadeType& type : file.handmadeTypes) define(type, {Symbol::Value, {}, type.size, type.align});
     for (const Record& record : file.records)
         define(record, {.kind = Symbol::Record, .cppName = {}, .record = &record});
@@ -118,8 +122,11 @@ void Program::DefinePolicies(File& file, Faults& faults) {
     for (PolicyType& type : file.policyTypes) {
         faults.Collect([&] {
             Resolve(type.space, type.value);
-            const Symbol symbol{
-                .kind = Symbol::Value, .cppName = "yva::PolicyValue", .takesType = true, .flags = 2, .file = &file};
+            const Symbol symbol{.kind = Symbol::Policy,
+                                .cppName = "yva::PolicyValue",
+                                .literal = Symbol::OfContent,
+                                .special = {.content = Symbol::Members, .flags = 2},
+                                .file = &file};
             const bool isNew = symbols_.emplace(PolicyName(type.value), symbol).second;
             if (!isNew) throw Error(type.at, "'" + type.value.name + "' has a policy value already");
         });
@@ -149,19 +156,24 @@ void Program::ResolveAll(File& file, Faults& faults) {
 
 void Program::Resolve(const std::string& space, Type& type) const {
     for (Type& argument : type.arguments) Resolve(space, argument);
-    if (const auto found = builtin.find(type.name); found != builtin.end()) {
-        type.symbol = &found->second;
-        return;
+    const Symbol& symbol = Lookup(space, type);
+    const bool takesType = symbol.special.content != Symbol::NoContent;
+    if (takesType == type.arguments.empty()) {
+        throw Error(type.at, "'" + type.name + (takesType ? "' needs a type" : "' takes no type") + " in brackets");
     }
+    type.symbol = &symbol;
+}
+
+const Symbol& Program::Lookup(const std::string& space, const Type& type) const {
+    if (const auto found = builtin.find(type.name); found != builtin.end()) return found->second;
     if (type.name == "policy" && !type.arguments.empty()) {
         const Type& value = type.arguments[0];
-        type.symbol = FindPolicy(value);
-        if (!type.symbol) throw Error(value.at, "'" + value.name + "' has no policy value");
-        return;
+        if (const Symbol* policy = FindPolicy(value)) return *policy;
+        throw Error(value.at, "'" + value.name + "' has no policy value");
     }
     // From the definition's own namespace outwards, as in C++.
     for (std::string prefix = space + "::";;) {
-        if ((type.symbol = Find(prefix + type.name))) return;
+        if (const Symbol* symbol = Find(prefix + type.name)) return *symbol;
         if (prefix.empty()) throw Error(type.at, WhyUnknown(type.name));
         const auto outer = prefix.rfind("::", prefix.size() - 3);
         prefix.erase(outer == std::string::npos ? 0 : outer + 2);

@@ -30,6 +30,7 @@ private:
     void DefinePolicies(File& file, Faults& faults);
     void ResolveAll(File& file, Faults& faults);
     void Resolve(const std::string& space, Type& type) const;
+    const Symbol& Lookup(const std::string& space, const Type& type) const;
     std::string WhyUnknown(const std::string& name) const;
 
     std::string root_;

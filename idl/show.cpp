@@ -34,17 +34,15 @@ std::string Text(const Value& value) {
 }
 
 std::string Text(const Method& method) {
-    std::string text = method.controller == "Impersonate" ? "impersonated " : "";
+    std::string text = method.controller == Method::Impersonate ? "impersonated " : "";
     if (method.prioritized) text += "prioritized ";
     if (method.hasName()) text += method.name;  // the position stands there anyway
     if (method.uncarried) return text + "cannot be called";
     text += "(";
     for (const Argument& argument : method.arguments) {
-        const std::string direction = argument.direction == "In"    ? "in "
-                                      : argument.direction == "Out" ? "out "
-                                                                    : "inout ";
-        text += (&argument == &method.arguments.front() ? "" : ", ") + direction + (argument.copied ? "copy " : "") +
-                Text(argument.type);
+        constexpr const char* directions[] = {"in ", "out ", "inout "};
+        text += &argument == &method.arguments.front() ? "" : ", ";
+        text += directions[argument.direction] + std::string(argument.copied ? "copy " : "") + Text(argument.type);
     }
     return text + (method.isConst ? ") const;" : ");");
 }
@@ -59,7 +57,7 @@ public:
     }
 
     std::string Show(const Interface& interface) {
-        const bool subscription = !interface.methods.empty() && interface.methods[0].controller == "Subscribe";
+        const bool subscription = !interface.methods.empty() && interface.methods[0].controller == Method::Subscribe;
         std::string text = Heading(interface, "interface", subscription ? " subscription" : "", interface.base);
         std::size_t position = 0;
         AddMethods(interface, position, text);

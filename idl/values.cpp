@@ -1,15 +1,22 @@
 #include "idl/values.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <map>
 
 namespace idl {
 namespace {
 
+// Defaults that are taken when a record is made: the type that can have them, and their C++.
+const std::map<std::string, std::pair<std::string, std::string>> namedValues = {
+    {"now", {"datetime", "yva::CurrentTime()"}},
+    {"connection_time_limit", {"u32", "yva::DefaultConnectionTimeLimit()"}},
+};
+
 // A whole number in the range that the type has, as a C++ literal.
 std::string Number(const Type& type, const Value& value) {
-    const std::string& name = type.name;
-    const bool isSigned = name == "i32" || name == "i64";
+    const bool isSigned = type.symbol->literal == Symbol::Signed;
     const int bits = static_cast<int>(type.symbol->size) * 8;
     const bool isNegative = value.text[0] == '-';
     char* end = nullptr;
@@ -19,15 +26,14 @@ std::string Number(const Type& type, const Value& value) {
     if (!isNumber) throw Error(value.at, "expected a number, not '" + value.text + "'");
     const unsigned long long limit = (isSigned ? 1ull << (bits - 1) : ~0ull >> (64 - bits)) - (isSigned && !isNegative);
     if (errno != 0 || magnitude > limit || (isNegative && !isSigned)) {
-        throw Error(value.at, "'" + value.text + "' does not fit into " + name);
+        throw Error(value.at, "'" + value.text + "' does not fit into " + type.name);
     }
     return value.text + (magnitude > INT64_MAX ? "u" : "");
 }
 
 const Field* FindField(const Record& record, const std::string& name) {
-    for (const Field& field : record.fields) {
-        if (field.name == name) return &field;
-    }
+    const auto field = std::ranges::find(record.fields, name, &Field::name);
+    if (field != record.fields.end()) return &*field;
     const bool hasBase = record.base && record.base->symbol && record.base->symbol->record;
     return hasBase ? FindField(*record.base->symbol->record, name) : nullptr;
 }
@@ -40,36 +46,45 @@ std::string CppName(const Type& type) {
     return type.length == 0 ? name : "std::array<" + name + ", " + std::to_string(type.length) + ">";
 }
 
+bool GoesByValue(const Type& type) {
+    return type.symbol->kind == Symbol::Borrowed || (type.symbol->kind == Symbol::Number && type.length == 0);
+}
+
 std::string Expression(const Type& type, const Value& value) {
-    const std::string& name = type.name;
     const auto refuse = [&](const std::string& wanted) {
-        throw Error(value.at, "the default of '" + name + "' is " + wanted);
+        throw Error(value.at, "the default of '" + type.name + "' is " + wanted);
     };
     if (type.length != 0) refuse("always zero, where it is an array");
-    if (name == "optional") return Expression(type.arguments[0], value);
-    if (name == "policy") return "{" + Expression(type.arguments[0], value) + "}";
-    if (name == "vector") {
-        if (value.kind != Value::List) refuse("a list, { 1, 2 }");
-        std::string list = "{";
-        for (const Value& element : value.elements) {
-            list += (list.size() == 1 ? "" : ", ") + Expression(type.arguments[0], element);
+    const auto named = namedValues.find(value.text);
+    if (named != namedValues.end() && named->second.first == type.name) return named->second.second;
+
+    const Symbol& symbol = *type.symbol;
+    if (symbol.literal == Symbol::NoLiteral) refuse(symbol.record ? "given member by member" : "always zero or empty");
+    switch (symbol.literal) {
+        case Symbol::Truth:
+            if (value.text != "true" && value.text != "false") refuse("true or false");
+            return value.text;
+        case Symbol::Text8:
+        case Symbol::Text16:
+            if (value.kind != Value::Text) refuse("a text in quotes");
+            return (symbol.literal == Symbol::Text16 ? "u\"" : "\"") + value.text + "\"";
+        case Symbol::List: {
+            if (value.kind != Value::List) refuse("a list, { 1, 2 }");
+            std::string list = "{";
+            for (const Value& element : value.elements) {
+                list += (list.size() == 1 ? "" : ", ") + Expression(type.arguments[0], element);
+            }
+            return list + "}";
         }
-        return list + "}";
+        case Symbol::OfContent: {
+            const std::string content = Expression(type.arguments[0], value);
+            return symbol.kind == Symbol::Policy ? "{" + content + "}" : content;
+        }
+        case Symbol::Constructed:
+            return symbol.cppName + "{" + Number(type, value) + "}";
+        default:
+            return Number(type, value);
     }
-    if (name == "string8" || name == "string16") {
-        if (value.kind != Value::Text) refuse("a text in quotes");
-        return (name == "string16" ? "u\"" : "\"") + value.text + "\"";
-    }
-    if (type.symbol->kind != Symbol::Number || value.kind == Value::List) refuse("given member by member");
-    if (name == "bool") {
-        if (value.text != "true" && value.text != "false") refuse("true or false");
-        return value.text;
-    }
-    if (name == "datetime" && value.text == "now") return "yva::CurrentTime()";
-    if (name == "u32" && value.text == "connection_time_limit") return "yva::DefaultConnectionTimeLimit()";
-    const std::string number = Number(type, value);
-    const bool isClass = type.symbol->file || name == "datetime";
-    return isClass ? type.symbol->cppName + "{" + number + "}" : number;
 }
 
 const Type& Find(const Record& record, const Override& other) {

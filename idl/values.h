@@ -10,6 +10,9 @@ namespace idl {
 // A type as C++ names it.
 std::string CppName(const Type& type);
 
+// Whether an in argument of this type goes by value, unless its definition says otherwise.
+bool GoesByValue(const Type& type);
+
 // A default in C++. Throws Error for one that the type cannot have.
 std::string Expression(const Type& type, const Value& value);
 

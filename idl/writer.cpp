@@ -13,6 +13,10 @@
 namespace idl {
 namespace {
 
+// What the runtime calls the directions and controllers of model.h, in their order.
+constexpr const char* directionNames[] = {"In", "Out", "InOut"};
+constexpr const char* controllerNames[] = {"None", "Impersonate", "Subscribe", "Unsubscribe"};
+
 std::string Hex(std::uint32_t id) {
     char text[11];
     std::snprintf(text, sizeof(text), "0x%08x", id);
@@ -30,12 +34,14 @@ std::string ShownName(const Record& record, bool withNamespaces) {
 
 // The name of a type in that of its policy value: in full, and without blanks.
 std::string ShownName(const Type& type) {
-    const std::string& name = type.symbol->cppName;
+    const Symbol& symbol = *type.symbol;
     if (!type.arguments.empty()) {
-        return type.arguments[0].name == "u8" ? "yva::blob_t" : name + "<" + ShownName(type.arguments[0]) + ">";
+        const std::string& vectorName = type.arguments[0].symbol->special.vectorName;
+        return vectorName.empty() ? symbol.cppName + "<" + ShownName(type.arguments[0]) + ">" : vectorName;
     }
-    if (type.symbol->kind != Symbol::Number || type.symbol->file) return name;
-    return type.name == "bool" ? "bool_t" : name.substr(name.rfind(':') + 1);
+    if (!symbol.special.shownName.empty()) return symbol.special.shownName;
+    const bool isPlain = symbol.kind == Symbol::Number && !symbol.file;
+    return isPlain ? symbol.cppName.substr(symbol.cppName.rfind(':') + 1) : symbol.cppName;
 }
 
 std::string MethodName(const Method& method) {
@@ -45,25 +51,17 @@ std::string MethodName(const Method& method) {
 // The parameter of an argument: numbers in by value, all else in by const reference, objects as pointers.
 std::string Parameter(const Argument& argument) {
     const Type& type = argument.type;
-    const bool in = argument.direction == "In";
-    // What a range or a view leads to is not for the target to change.
-    const bool isBorrowed = type.name == "range" || type.name == "view";
+    const Symbol& symbol = *type.symbol;
+    const bool in = argument.direction == Argument::In;
+    // A target doesn't change what is only borrowed.
     const std::string name =
-        isBorrowed ? type.symbol->cppName + "<const " + CppName(type.arguments[0]) + ">" : CppName(type);
-    switch (type.symbol->kind) {
-        case Symbol::Interface:
-            return name + (in ? "*" : "**");
-        case Symbol::Text:
-            return "const " + name + "*";
-        default:
-            break;
-    }
+        symbol.kind == Symbol::Borrowed ? symbol.cppName + "<const " + CppName(type.arguments[0]) + ">" : CppName(type);
+    if (symbol.kind == Symbol::Interface) return name + (in ? "*" : "**");
+    if (symbol.kind == Symbol::Text) return "const " + name + "*";
     if (type.suffix == '*') return (in ? "const " : "") + name + "*";
     if (!in) return name + "&";
-    const bool isNumber = type.symbol->kind == Symbol::Number && type.length == 0;
-    const bool byValue = argument.copied || (type.suffix == 0 && (isNumber || isBorrowed));
-    if (argument.copied && type.name == "any") return "yva::borrowed_struct_t";  // the record isn't copied
-    return byValue ? name : "const " + name + "&";
+    if (argument.copied) return symbol.special.copy.empty() ? name : symbol.special.copy;
+    return type.suffix == 0 && GoesByValue(type) ? name : "const " + name + "&";
 }
 
 // Calls the function with everything that a type names: the type itself and what stands in its brackets.
@@ -168,7 +166,7 @@ private:
             const std::string name = symbol.cppName.substr(at + 2);
             if (symbol.kind == Symbol::Number) {
                 declarations[symbol.cppName.substr(0, at)].insert("enum class " + name + " : std::uint32_t;");
-            } else if (symbol.kind != Symbol::Value) {
+            } else if (symbol.record || symbol.interface) {
                 declarations[symbol.cppName.substr(0, at)].insert("struct " + name + ";");
             }
         };
@@ -345,10 +343,13 @@ private:
             return;
         }
         out_ << "    yva::remoting::Method<&" << interface.name << "::" << MethodName(method);
-        for (const Argument& argument : method.arguments) out_ << ", yva::remoting::" << argument.direction;
+        for (const Argument& argument : method.arguments) {
+            out_ << ", yva::remoting::" << directionNames[argument.direction];
+        }
         out_ << ">(";
-        const std::string controller = method.controller.empty() ? "None" : method.controller;
-        if (controller != "None" || method.prioritized) out_ << "yva::remoting::Controller::" << controller;
+        if (method.controller != Method::None || method.prioritized) {
+            out_ << "yva::remoting::Controller::" << controllerNames[method.controller];
+        }
         if (method.prioritized) out_ << ", yva::remoting::CallPriority::AllParts";
         out_ << ")";
     }
@@ -375,7 +376,7 @@ private:
         };
         out_ << "\nnamespace {\n";
         ForEachTable([&](const Table& table) {
-            if (table.rows[0].type.symbol->record) {
+            if (table.ofRecords) {
                 write(table, "yva::TypeDescriptor", "typeDescriptor", "serid", "yva::TypeDescriptorStaticRegistry");
             } else {
                 write(table, "yva::remoting::ProxyStubTableRow", "remoting", "iid",

@@ -72,7 +72,7 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' to give another default"},
         {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
         {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
-        {"undescribed record A 0x101 { vector<vector<u8>> a; }", "1:37: 'vector' cannot stand in these brackets"},
+        {"undescribed record A 0x101 { vector<vector<u8>> a; }", "1:37: 'vector' cannot stand in the brackets of 'vector'"},
         {"undescribed record A 0x101 { string8[2] a; }", "1:30: 'string8' cannot be in an array"},
         {"undescribed record A 0xff {}", "1:20: a type id is above 0xff"},
         {"undescribed record A 0xfff {}\nundescribed record B 0xfff {}", "2:20: this id is taken by test/test.idl:1"},
