@@ -5,7 +5,7 @@
 namespace idl {
 namespace {
 
-// The namespace that a row names, seen from where the table stands; empty for none.
+// The C++ namespace that a row names, or an empty text if it names a type.
 std::string AreaOf(const Program& program, const Table::Row& row) {
     if (!row.type.arguments.empty()) return {};
     const std::string area = row.space + "::" + row.type.name;

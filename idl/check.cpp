@@ -41,6 +41,9 @@ public:
         ForEachDefinition([&](const Definition& definition) {
             faults_.Collect([&] {
                 CheckName(definition.at, definition.name);
+                if (("::" + definition.space + "::").find("::" + definition.name + "::") != std::string::npos) {
+                    throw Error(definition.at, "'" + definition.name + "' is the name of the namespace that it is in");
+                }
                 if (spaces.contains(definition.cppName())) {
                     throw Error(definition.at, "'" + definition.cppName() + "' is a namespace, too");
                 }
@@ -73,7 +76,12 @@ private:
         if (cppWords.contains(name)) throw Error(at, "'" + name + "' is a word of C++ and cannot be a name");
     }
 
-    // Hosts know everything by its id alone.
+    static void CheckMemberName(const Definition& owner, const Position& at, const std::string& name) {
+        CheckName(at, name);
+        if (name == owner.name) throw Error(at, "nothing in '" + name + "' can have the same name");
+    }
+
+    // Hosts know everything by its id alone, so no two definitions can have the same one.
     void Claim(std::uint32_t id, const Position& at) {
         if (id == 0) return;
         const auto [taken, isNew] = ids_.emplace(id, at);
@@ -105,7 +113,7 @@ private:
         }
     }
 
-    // Only a host would notice that a row was forgotten.
+    // Without this, only a host would notice that a row is missing.
     void CheckListed(const Definition& definition, bool belongs) {
         const bool isListed = listed_.contains(program_.Find(definition.cppName()));
         if (definition.unlisted && isListed) {
@@ -126,8 +134,10 @@ private:
         faults_.Collect([&] {
             Claim(type.id, type.at);
             CheckTypeId(type.id, type.at);
-            const bool isListed = !type.value.symbol || listed_.contains(program_.FindPolicy(type.value));
-            if (!isListed) throw Error(type.at, "the policy value of '" + type.value.name + "' stands in no table");
+            if (!type.value.symbol || listed_.contains(program_.FindPolicy(type.value))) return;
+            const std::string value = Text(type.value);
+            throw Error(type.at,
+                        "the policy value of '" + value + "' is in no table: add 'row policy<" + value + ">;'");
         });
     }
 
@@ -141,10 +151,11 @@ private:
         if (record.base && record.base->symbol && !record.base->symbol->record) {
             faults_.Add(record.base->at, "'" + record.base->name + "' is no record");
         }
-        std::set<std::string> names = {"serid", "immovable", "typeDescriptor"};  // what the struct says of itself
+        std::set<std::string> names = {"serid", "immovable",
+                                       "typeDescriptor"};  // other members of the generated struct
         for (const Field& field : record.fields) {
             faults_.Collect([&] {
-                CheckName(field.type.at, field.name);
+                CheckMemberName(record, field.type.at, field.name);
                 if (!field.name.empty() && !names.insert(field.name).second) {
                     throw Error(field.type.at, "'" + record.name + "' has a member '" + field.name + "' already");
                 }
@@ -182,7 +193,7 @@ private:
         }
     }
 
-    // Those of the bases. Gives their number.
+    // Adds the names of inherited methods, and returns their number.
     static std::size_t CollectMethodNames(const Interface& interface, std::set<std::string>& names) {
         if (!interface.base || !interface.base->symbol || !interface.base->symbol->interface) return 0;
         const Interface& base = *interface.base->symbol->interface;
@@ -193,7 +204,7 @@ private:
 
     void CheckMethod(const Interface& interface, const Method& method, std::size_t position,
                      std::set<std::string>& names) {
-        CheckName(method.at, method.name);
+        CheckMemberName(interface, method.at, method.name);
         if (!method.hasName() && method.name != std::to_string(position) && !interface.faulty) {
             throw Error(method.at, "this is method " + std::to_string(position) + ", not " + method.name);
         }

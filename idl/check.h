@@ -4,7 +4,7 @@
 
 namespace idl {
 
-// Refuses what the C++ compiler would take, or refuse without naming the definition, but no host could read.
+// Finds the faults that the C++ compiler would let pass, or would report without naming the definition.
 void Check(const Program& program, Faults& faults);
 
 }  // namespace idl

@@ -8,18 +8,18 @@
 
 namespace idl {
 
-// A fault in a definition: ends the work on what it is in.
+// A fault in a definition. It ends the work on the statement that it is in.
 class Error : public std::runtime_error {
 public:
     Error(Position where, const std::string& what) : std::runtime_error(what), at(std::move(where)) {}
     Position at;
 };
 
-// All faults of a run. Work goes on behind each one, so that one run tells of all.
+// All faults of a run. The work goes on after each one, so that a single run reports them all.
 class Faults {
 public:
     void Add(const Position& at, const std::string& what) { faults_.emplace(at, what); }
-    // Does something that may find a fault, and tells whether it found none.
+    // Does something that may find a fault. True if it found none.
     template <class Work>
     bool Collect(Work work) {
         try {
@@ -31,11 +31,11 @@ public:
         }
     }
     bool empty() const { return faults_.empty(); }
-    // One line for each, as a C++ compiler reports them, in the order of the files.
+    // One line for each fault, as C++ compilers write them, sorted by file and line.
     std::string Text() const;
 
 private:
-    std::set<std::pair<Position, std::string>> faults_;  // what is wrong in one place may be found twice
+    std::set<std::pair<Position, std::string>> faults_;  // a set: a fault may be found twice
 };
 
 }  // namespace idl

@@ -9,7 +9,7 @@ std::uint32_t RoundUp(std::uint32_t size, std::uint32_t align) {
     return (size + align - 1) / align * align;
 }
 
-// Whether there is nothing in a record: as a base it takes no room.
+// An empty record takes no room as a base.
 bool IsEmpty(const Record& record) {
     return record.fields.empty() && !record.polymorphic &&
            (!record.base || !record.base->symbol || !record.base->symbol->record ||
@@ -45,7 +45,7 @@ std::vector<std::uint32_t> Layout::Offsets(const Record& record) {
 const Layout::Known& Layout::Find(const Record& record) {
     const auto [entry, isNew] = known_.try_emplace(&record);
     if (isNew) {
-        // While this goes on, the record is unknown: one that contains itself stays so.
+        // The record is unknown until this ends. So one that contains itself ends the search, too.
         Known computed = Compute(record);
         entry->second = std::move(computed);
     }
@@ -62,7 +62,7 @@ Layout::Known Layout::Compute(const Record& record) {
         const auto base = Of(*record.base);
         if (!base || !record.base->symbol->record) return known;
         if (!IsEmpty(*record.base->symbol->record)) all = *base;
-        ownAlign = base->align;  // the members of a derived record start behind the whole base, never in its padding
+        ownAlign = base->align;  // new members start after the whole base, never in its padding
     }
     for (const Field& field : record.fields) {
         const auto extent = Of(field.type);

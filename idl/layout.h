@@ -12,13 +12,13 @@ struct Extent {
     std::uint32_t align = 1;
 };
 
-// How the C++ compiler lays out records. The generated code asks it to confirm every size.
+// Computes how the C++ compiler lays out records. The generated code has it confirm every size.
 class Layout {
 public:
-    // The room that a member of this type takes; nothing when a fault makes that unknown.
+    // The room that a member of this type takes. Nothing if a fault makes that unknown.
     std::optional<Extent> Of(const Type& type);
     std::optional<Extent> Of(const Record& record);
-    // Where the members of a record stand, by their number.
+    // The offsets of a record's members, in their order.
     std::vector<std::uint32_t> Offsets(const Record& record);
 
 private:

@@ -65,6 +65,7 @@ Token Lexer::Next() {
     } else {
         token.kind = Token::Sign;
         token.text = Take(1);
+        token.text += TakeWhile([](char c) { return (c & 0xc0) == 0x80; });  // the rest of a character in UTF-8
     }
     return token;
 }

@@ -17,7 +17,7 @@ class Lexer {
 public:
     Lexer(const std::string& path, std::string_view text, Faults& faults) : text_(text), at_{path}, faults_(faults) {}
 
-    // The next word, number, text or sign; words go over "::".
+    // The next word, number, text or sign. A name with "::" is one word.
     Token Next();
 
 private:

@@ -2,7 +2,7 @@
 //   idl ROOT OUTPUT      writes the C++ of everything below ROOT: for ROOT/NAME/FILE.idl the files FILE.h and FILE.cpp
 //                        in OUTPUT/NAME, and for all components together OUTPUT/components.h and components.cpp
 //   idl ROOT show NAME   shows the records and interfaces with a name or an id
-// A file that would stay as it is, is not touched.
+// A file whose text stays the same isn't written, so that nothing that depends on it is built again.
 #include <exception>
 #include <filesystem>
 #include <fstream>

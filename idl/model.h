@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What the definition files say: as the parser leaves it, with every type led to what it stands for.
+// What the definition files say. The parser fills it, and Program finds out what the names of the types stand for.
 namespace idl {
 
 struct Position {
@@ -19,14 +19,14 @@ struct Position {
 
 struct Symbol;
 
-// A type as it is written: a name, what stands between its brackets, and what follows it.
+// A type as it is written: its name, the type in its brackets, and what follows them.
 struct Type {
     Position at = {};
     std::string name = {};
     std::vector<Type> arguments = {};  // vector<T>
     std::uint32_t length = 0;          // T[16]
     char suffix = 0;                   // T* or T&, in arguments only
-    const Symbol* symbol = nullptr;    // what the name stands for; null when that is a fault
+    const Symbol* symbol = nullptr;    // what the name stands for; null if that isn't known
 };
 
 // A value as it is written: a number or a word, a text, or a list.
@@ -37,10 +37,10 @@ struct Value {
     std::vector<Value> elements = {};
 };
 
-// What all definitions have in common.
+// What all definitions share.
 struct Definition {
     Position at = {};
-    std::string space = {};  // the C++ namespace that it stands in
+    std::string space = {};  // the C++ namespace that it is in
     std::string name = {};
     std::uint32_t id = 0;
     bool idInName = false;
@@ -51,13 +51,13 @@ struct Definition {
 
 struct Field {
     Type type = {};
-    std::string name = {};            // empty: takes room, but is not described
+    std::string name = {};            // empty: takes room, but isn't described
     std::optional<Value> value = {};  // its default; without one, zero or empty
-    bool unlisted = false;            // is described elsewhere in the table, or not at all
+    bool unlisted = false;            // has no row here; it may have one elsewhere
     bool helperless = false;
 };
 
-// Another default for something within a member or the base.
+// Another default for a member of a member, or of the base.
 struct Override {
     Position at = {};
     std::vector<std::string> path = {};
@@ -69,16 +69,16 @@ struct Record : Definition {
     std::optional<std::string> shownName = {};
     std::optional<Type> base = {};
     std::vector<Field> fields = {};
-    // The rows of its table, by the number of the field; a field can have several.
+    // The rows of its field table, as indexes of the fields. A field can have several.
     std::vector<std::size_t> rows = {};
     std::vector<Override> overrides = {};
-    bool idOnly = false;       // nothing else is known of it here
-    bool undescribed = false;  // exists, but has no descriptor in this module
+    bool idOnly = false;       // only its id is known
+    bool undescribed = false;  // has no descriptor in this module
     bool polymorphic = false;  // has a virtual destructor
     bool immovable = false;
     bool handmade = false;  // how it is copied, moved and destroyed is written by hand
     bool twin = false;      // shares its id with a record before it
-    bool faulty = true;     // until all of it was read
+    bool faulty = true;     // until all of it is read
 };
 
 struct Argument {
@@ -94,7 +94,7 @@ struct Method {
     enum Controller { None, Impersonate, Subscribe, Unsubscribe } controller = None;
     bool prioritized = false;
     bool isConst = false;
-    bool uncarried = false;  // only its place is known
+    bool uncarried = false;  // only its position is known
 
     bool hasName() const { return name[0] < '0' || name[0] > '9'; }
 };
@@ -109,7 +109,7 @@ struct Interface : Definition {
 
 struct Enumeration : Definition {};
 
-// The id of policy<T>, as it stands at the definition of T or in a line of its own.
+// The id of policy<T>, from the definition of T or from a statement of its own.
 struct PolicyType {
     Position at = {};
     std::string space = {};
@@ -123,17 +123,17 @@ struct HandmadeType : Definition {
     std::uint32_t align = 8;
 };
 
-// A table that a host asks for by class id, and the names in it.
+// A registry or factory, which hosts get by its class id, with the names of its rows.
 struct Table {
     struct Row {
-        std::string space;  // where its name is looked up
+        std::string space;  // where the search for its name starts
         Type type;
     };
     Position at = {};
     bool ofRecords = false;  // a registry; otherwise a factory, of interfaces
     std::uint32_t classId = 0;
     bool fullNames = false;
-    std::vector<Row> rows = {};  // as written: what stands for several is replaced in areas.cpp
+    std::vector<Row> rows = {};  // as written, until areas.cpp replaces those that stand for several
 };
 
 struct File {
@@ -151,7 +151,7 @@ struct File {
 
 // What a type's name stands for, and all that the compiler knows about the type.
 struct Symbol {
-    // What it is as an argument.
+    // How it behaves as an argument.
     enum Kind {
         Number,      // goes by value
         Value,       // goes by reference
@@ -164,29 +164,28 @@ struct Symbol {
         Record,
         Interface,
     };
-    // What its default is.
+    // How its default is written.
     enum Literal { NoLiteral, Unsigned, Signed, Truth, Text8, Text16, List, OfContent, Constructed /* T{1} */ };
-    // What its brackets hold: for vectors neither arrays nor other vectors, for instance.
+    // What can stand in its brackets. Elements are neither arrays nor vectors, for instance.
     enum Content { NoContent, Records, Elements, ElementsOrArrays, Members };
 
     struct Special {
         Content content = NoContent;
-        std::uint32_t flags = 0;      // bytes that follow the content, where that is a part of the value
-        std::string copy = {};        // the C++ type of a copied argument, if that is another one
-        std::string shownName = {};   // in the names of policy values, if that isn't the C++ name
+        std::uint32_t flags = 0;      // the number of flags that follow the content, a byte each
+        std::string copy = {};        // the C++ type of an `in copy` argument, if it differs
+        std::string shownName = {};   // its name in those of policy values, if it differs
         std::string vectorName = {};  // the same for a vector of it
     };
 
     Kind kind;
     std::string cppName;
-    std::uint32_t size =
-        0;  // without one it can only be an argument; layout.cpp computes that of records and optionals
+    std::uint32_t size = 0;  // 0: it can only be an argument, or layout.cpp computes it
     std::uint32_t align = 0;
     Literal literal = NoLiteral;
     Special special = {};
     const idl::Record* record = nullptr;
     const idl::Interface* interface = nullptr;
-    const File* file = nullptr;  // where it is defined; null for what every file knows
+    const File* file = nullptr;  // where it is defined; null for a built-in type
 
     bool canBeMember() const { return size != 0 || special.flags != 0 || record; }
 };

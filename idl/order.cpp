@@ -8,8 +8,8 @@ namespace {
 
 using Visitor = std::function<void(const Type&)>;
 
-// Calls the function with every type that has to be complete before the record is. A vector may hold records of the
-// type that it is a member of.
+// Calls the function with every type that has to be complete before the record. A record can have a vector of its own
+// type.
 void VisitNeeds(const Record& record, const Visitor& visit) {
     const Visitor visitType = [&](const Type& type) {
         const bool isApart = type.symbol && type.symbol->size != 0;  // its size doesn't depend on what it holds
@@ -21,7 +21,7 @@ void VisitNeeds(const Record& record, const Visitor& visit) {
     if (record.base) visitType(*record.base);
     for (const Field& field : record.fields) visitType(field.type);
 }
-// An argument needs no more than a declaration; only a type made by hand has none but its definition.
+// For an argument a declaration is enough. But types that are written by hand can't be declared, only included.
 void VisitNeeds(const Interface& interface, const Visitor& visit) {
     if (interface.base && interface.base->symbol && interface.base->symbol->file) visit(*interface.base);
     for (const Method& method : interface.methods) {
@@ -66,7 +66,7 @@ std::string PathOf(const File& file) {
 std::map<const File*, const Type*> FilesNeeded(const File& file) {
     std::map<const File*, const Type*> needed;
     const Visitor visit = [&](const Type& type) {
-        // An enumeration needs no more than its name.
+        // For an enumeration a declaration is enough.
         const bool isWhole = type.symbol->kind != Symbol::Number;
         if (isWhole && type.symbol->file != &file) needed.emplace(type.symbol->file, &type);
     };

@@ -7,12 +7,12 @@
 
 namespace idl {
 
-// Whatever a definition contains or derives from has to stand before it in C++.
+// In C++, a definition has to come after everything that it contains or derives from.
 
-// The files whose definitions a file's own ones contain or derive from, each with a type for which it is needed.
+// The other files that the definitions of a file need, each with one of the types that they need it for.
 std::map<const File*, const Type*> FilesNeeded(const File& file);
 
-// The records and interfaces of a file, in an order in which each one knows what it needs.
+// The records and interfaces of a file, each after those that it needs.
 std::vector<const Record*> OrderedRecords(const File& file);
 std::vector<const Interface*> OrderedInterfaces(const File& file);
 

@@ -10,7 +10,7 @@
 namespace idl {
 namespace {
 
-// The id at the end of a name, as in DeviceInformation_182b4e69; 0 when there is none.
+// The id at the end of a name, as in DeviceInformation_182b4e69, or 0.
 std::uint32_t IdInName(std::string_view name) {
     if (name.size() < 10 || name[name.size() - 9] != '_') return 0;
     const std::string digits(name.substr(name.size() - 8));
@@ -66,7 +66,7 @@ private:
         }
     }
 
-    // The words are what stood before the definition.
+    // `words` has what the words before the definition say.
     template <class Definition>
     Definition& StartDefinition(std::deque<Definition>& definitions, const std::string& wanted,
                                 const Definition& words = {}) {
@@ -83,7 +83,7 @@ private:
         return definition;
     }
 
-    // Behind a new type, the ids of its policy value and of that of a vector of it: policy 0x1234 policy vector 0x5678
+    // The ids of the policy values of a new type and of a vector of it: policy 0x1234 policy vector 0x5678
     void ParsePolicies(const Type& type) {
         while (AcceptWord("policy")) {
             const Position at = token_.at;
@@ -102,7 +102,7 @@ private:
         Expect(";");
     }
 
-    // A table lists the names in its braces, or takes up every definition of its kind behind it.
+    // A table lists names in braces, or gets a row for every definition of its kind that follows.
     void ParseTable(std::deque<Table>& tables, Table*& current, bool ofRecords) {
         Table& table = tables.emplace_back(Table{.at = token_.at, .ofRecords = ofRecords});
         table.classId = ExpectId("a class id");
@@ -121,7 +121,7 @@ private:
     void ParseDefinition() {
         Record record;
         Interface interface;
-        // A word that stands only before records is refused before interfaces.
+        // Some words can only stand before records.
         for (bool forRecords = false;;) {
             if (AcceptWord("unlisted")) {
                 record.unlisted = interface.unlisted = true;
@@ -145,7 +145,7 @@ private:
         }
     }
 
-    // The id stands behind the name or, after an underscore, at its end.
+    // The id follows the name, or ends it after an underscore.
     void ParseId(Definition& definition, const std::string& wanted) {
         definition.id = IdInName(definition.name);
         definition.idInName = definition.id != 0;
@@ -156,7 +156,7 @@ private:
         }
     }
 
-    // The table that takes up what follows it, if there is one, takes up this.
+    // Adds a definition to the table before it that gets a row for each.
     static void AddRow(Table* table, const Definition& definition) {
         if (!table || definition.unlisted) return;
         table->rows.push_back({definition.space, {.at = definition.at, .name = definition.name}});
@@ -236,7 +236,7 @@ private:
     void ParseInterface(const Interface& words) {
         Interface& interface = StartDefinition(file_.interfaces, "the name of an interface", words);
         ParseId(interface, "the interface id");
-        // What holds for every method stands before the methods.
+        // Words that hold for all methods come before them.
         const bool subscription = AcceptWord("subscription");
         const bool impersonated = !subscription && AcceptWord("impersonated");
         if (Accept(":")) interface.base = ParseType();
@@ -325,7 +325,7 @@ private:
         return type;
     }
 
-    // The statements up to the closing brace. Tells whether there was no fault in them.
+    // Reads statements up to the closing brace. True if there was no fault in them.
     template <class Work>
     bool ParseBlock(Work parseStatement) {
         bool sound = true;
@@ -338,7 +338,7 @@ private:
         return sound;
     }
 
-    // Goes behind the end of a statement, or to the brace that closes the block around it.
+    // Goes on after the end of a statement, or to the brace that closes the block around it.
     void SkipStatement() {
         for (int depth = 0; token_.kind != Token::End;) {
             if (depth == 0 && IsSign("}")) return;
@@ -378,12 +378,13 @@ private:
         return Advance().text;
     }
     std::string ExpectName(const std::string& wanted) { return ExpectKind(Token::Word, wanted); }
-    // A number that is more than 0 and has 32 bits at most.
+    // A number from 1 to 0xffffffff.
     std::uint32_t ExpectPositive(const std::string& wanted) {
         char* end = nullptr;
         const unsigned long long value = std::strtoull(token_.text.c_str(), &end, 0);
         const bool isWhole = token_.kind == Token::Number && token_.text[0] != '-' && *end == 0;
-        if (!isWhole || value == 0 || value > UINT32_MAX) Fail(wanted);
+        if (!isWhole || value == 0) Fail(wanted);
+        if (value > UINT32_MAX) throw Error(token_.at, "'" + token_.text + "' has more than 32 bits");
         Advance();
         return static_cast<std::uint32_t>(value);
     }
@@ -399,7 +400,7 @@ private:
     File& file_;
     Faults& faults_;
     std::string space_;
-    // The tables that take up what follows.
+    // The tables that get a row for each definition that follows.
     Table* registry_ = nullptr;
     Table* factory_ = nullptr;
 };

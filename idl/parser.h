@@ -7,7 +7,7 @@
 
 namespace idl {
 
-// Reads a definition file of a component. Behind a fault it goes on with the next statement.
+// Reads a definition file of a component. After a fault it goes on with the next statement.
 void Parse(const std::string& path, const std::string& text, File& file, Faults& faults);
 
 }  // namespace idl

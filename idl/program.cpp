@@ -1,9 +1,12 @@
 #include "idl/program.h"
 
+#include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <string_view>
 
 #include "idl/areas.h"
 #include "idl/parser.h"
@@ -12,7 +15,8 @@
 namespace idl {
 namespace {
 
-// The types that every definition knows, by the names that they have there and in C++.
+// The built-in types, by their names in definitions. What they are described as to hosts follows from the C++ type: see
+// kindOf and Describe in serialization/describe.h.
 const std::map<std::string, Symbol> builtin = [] {
     using enum Symbol::Kind;
     using enum Symbol::Literal;
@@ -45,9 +49,14 @@ const std::map<std::string, Symbol> builtin = [] {
     };
 }();
 
-// Policy values have no names of their own.
+// The name under which a policy value is kept: it has none of its own.
 std::string PolicyName(const Type& value) {
     return "policy<" + CppName(value) + ">";
+}
+
+bool IsName(std::string_view text) {
+    const auto isPart = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
+    return std::ranges::all_of(text, isPart) && !std::isdigit(static_cast<unsigned char>(text[0]));
 }
 
 std::string LastPart(const std::string& name) {
@@ -58,16 +67,18 @@ std::string LastPart(const std::string& name) {
 }  // namespace
 
 Program::Program(const std::string& root, Faults& faults) : root_(root) {
-    std::set<std::string> components;
-    for (const auto& folder : std::filesystem::directory_iterator(root)) {
-        if (folder.is_directory()) components.insert(folder.path().filename());
-    }
-    for (const std::string& component : components) {
-        std::set<std::string> names;
-        for (const auto& entry : std::filesystem::directory_iterator(root + "/" + component)) {
-            if (entry.path().extension() == ".idl") names.insert(entry.path().stem());
+    std::map<std::string, std::set<std::string>> components;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
+        const std::filesystem::path path = entry.path().lexically_relative(root);
+        if (path.extension() != ".idl") continue;
+        if (std::distance(path.begin(), path.end()) == 2) {
+            components[path.parent_path()].insert(path.stem());
+        } else {
+            faults.Add({entry.path()}, "a definition file belongs into the folder of its component, and no deeper");
         }
-        if (names.empty()) continue;
+    }
+    for (auto& [component, names] : components) {
+        if (!IsName(component)) faults.Add({root + "/" + component}, "'" + component + "' can't be a name in C++");
         if (names.erase(component) == 0) {
             faults.Add({root + "/" + component}, "this component has no file " + component + ".idl");
         } else {
@@ -171,7 +182,7 @@ const Symbol& Program::Lookup(const std::string& space, const Type& type) const 
         if (const Symbol* policy = FindPolicy(value)) return *policy;
         throw Error(value.at, "'" + value.name + "' has no policy value");
     }
-    // From the definition's own namespace outwards, as in C++.
+    // Searches from the definition's own namespace outwards, as C++ does.
     for (std::string prefix = space + "::";;) {
         if (const Symbol* symbol = Find(prefix + type.name)) return *symbol;
         if (prefix.empty()) throw Error(type.at, WhyUnknown(type.name));

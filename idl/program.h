@@ -10,17 +10,17 @@
 
 namespace idl {
 
-// All definitions below a folder, with their names resolved. Each component is a folder there.
+// All definitions in the folders of the components, with the names of their types resolved.
 class Program {
 public:
     Program(const std::string& root, Faults& faults);
 
     const std::string& root() const { return root_; }
-    // In the order of their names, those of a component together and its own file first.
+    // Sorted by component and name. The file that has the component's name comes first.
     const std::vector<std::unique_ptr<File>>& files() const { return files_; }
-    // What is defined under a full C++ name; null for nothing.
+    // The definition with this full C++ name, or null.
     const Symbol* Find(const std::string& cppName) const;
-    // The policy value of a type.
+    // The policy value of a type, or null.
     const Symbol* FindPolicy(const Type& value) const;
 
 private:

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "idl/layout.h"
+#include "idl/values.h"
 
 namespace idl {
 namespace {
@@ -18,13 +19,6 @@ std::string Format(const char* format, ...) {
     return text;
 }
 
-std::string Text(const Type& type) {
-    std::string text = type.name;
-    if (!type.arguments.empty()) text += "<" + Text(type.arguments[0]) + ">";
-    if (type.length != 0) text += "[" + std::to_string(type.length) + "]";
-    return type.suffix ? text + type.suffix : text;
-}
-
 std::string Text(const Value& value) {
     if (value.kind == Value::Text) return "\"" + value.text + "\"";
     if (value.kind == Value::Word) return value.text;
@@ -36,7 +30,7 @@ std::string Text(const Value& value) {
 std::string Text(const Method& method) {
     std::string text = method.controller == Method::Impersonate ? "impersonated " : "";
     if (method.prioritized) text += "prioritized ";
-    if (method.hasName()) text += method.name;  // the position stands there anyway
+    if (method.hasName()) text += method.name;  // otherwise the position is enough
     if (method.uncarried) return text + "cannot be called";
     text += "(";
     for (const Argument& argument : method.arguments) {
@@ -77,7 +71,7 @@ private:
                (base ? " : " + base->name : "") + " {\n";
     }
 
-    // Members of a base stand where the derived record has them.
+    // Starts with the members of the base.
     void AddMembers(const Record& record, std::string& text) {
         if (record.base) AddMembers(*record.base->symbol->record, text);
         const std::vector<std::uint32_t> offsets = layout_.Offsets(record);
@@ -99,7 +93,7 @@ private:
 }  // namespace
 
 std::string Show(const Program& program, const std::string& wanted) {
-    // Eight digits can be meant either way.
+    // Digits alone can be either.
     const auto hexadecimal = std::strtoull(wanted.c_str(), nullptr, 16);
     const auto decimal = std::strtoull(wanted.c_str(), nullptr, 10);
     const auto isWantedId = [&](std::uint32_t id) { return id == hexadecimal || id == decimal; };

@@ -6,8 +6,8 @@
 
 namespace idl {
 
-// Every record and interface with this name or id, as its definition says it, with what that leaves to be counted: the
-// offsets and sizes of members, the positions of methods. An id may be written as definitions or as traces have it.
+// Shows every record and interface with this name or id, as it is defined, but with the offsets and sizes of members
+// and the positions of methods. The id may be hexadecimal, as in definitions, or decimal, as in traces.
 std::string Show(const Program& program, const std::string& wanted);
 
 }  // namespace idl

@@ -8,13 +8,13 @@
 namespace idl {
 namespace {
 
-// Defaults that are taken when a record is made: the type that can have them, and their C++.
+// Defaults that are found out when a record is made, with the type that can have them and their C++.
 const std::map<std::string, std::pair<std::string, std::string>> namedValues = {
     {"now", {"datetime", "yva::CurrentTime()"}},
     {"connection_time_limit", {"u32", "yva::DefaultConnectionTimeLimit()"}},
 };
 
-// A whole number in the range that the type has, as a C++ literal.
+// A whole number as a C++ literal. It has to fit into the type.
 std::string Number(const Type& type, const Value& value) {
     const bool isSigned = type.symbol->literal == Symbol::Signed;
     const int bits = static_cast<int>(type.symbol->size) * 8;
@@ -39,6 +39,13 @@ const Field* FindField(const Record& record, const std::string& name) {
 }
 
 }  // namespace
+
+std::string Text(const Type& type) {
+    std::string text = type.name;
+    if (!type.arguments.empty()) text += "<" + Text(type.arguments[0]) + ">";
+    if (type.length != 0) text += "[" + std::to_string(type.length) + "]";
+    return type.suffix ? text + type.suffix : text;
+}
 
 std::string CppName(const Type& type) {
     std::string name = type.symbol->cppName;

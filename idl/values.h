@@ -7,16 +7,17 @@
 
 namespace idl {
 
-// A type as C++ names it.
+// A type as definitions write it, and as C++ does.
+std::string Text(const Type& type);
 std::string CppName(const Type& type);
 
 // Whether an in argument of this type goes by value, unless its definition says otherwise.
 bool GoesByValue(const Type& type);
 
-// A default in C++. Throws Error for one that the type cannot have.
+// A default in C++. Throws Error if the type can't have it.
 std::string Expression(const Type& type, const Value& value);
 
-// The type of what another default is for: a member of the record or of its bases, or something within one.
+// The type of the member that an override is for.
 const Type& Find(const Record& record, const Override& other);
 
 }  // namespace idl

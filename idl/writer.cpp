@@ -13,7 +13,7 @@
 namespace idl {
 namespace {
 
-// What the runtime calls the directions and controllers of model.h, in their order.
+// The directions and controllers of model.h, as the runtime calls them.
 constexpr const char* directionNames[] = {"In", "Out", "InOut"};
 constexpr const char* controllerNames[] = {"None", "Impersonate", "Subscribe", "Unsubscribe"};
 
@@ -32,7 +32,7 @@ std::string ShownName(const Record& record, bool withNamespaces) {
     return name;
 }
 
-// The name of a type in that of its policy value: in full, and without blanks.
+// The name of a type as a part of the name of its policy value.
 std::string ShownName(const Type& type) {
     const Symbol& symbol = *type.symbol;
     if (!type.arguments.empty()) {
@@ -48,12 +48,12 @@ std::string MethodName(const Method& method) {
     return method.hasName() ? method.name : "Method" + method.name;
 }
 
-// The parameter of an argument: numbers in by value, all else in by const reference, objects as pointers.
+// The C++ parameter of an argument.
 std::string Parameter(const Argument& argument) {
     const Type& type = argument.type;
     const Symbol& symbol = *type.symbol;
     const bool in = argument.direction == Argument::In;
-    // A target doesn't change what is only borrowed.
+    // The target may only read what the caller lends.
     const std::string name =
         symbol.kind == Symbol::Borrowed ? symbol.cppName + "<const " + CppName(type.arguments[0]) + ">" : CppName(type);
     if (symbol.kind == Symbol::Interface) return name + (in ? "*" : "**");
@@ -64,7 +64,7 @@ std::string Parameter(const Argument& argument) {
     return type.suffix == 0 && GoesByValue(type) ? name : "const " + name + "&";
 }
 
-// Calls the function with everything that a type names: the type itself and what stands in its brackets.
+// Calls the function for a type and for the one in its brackets.
 void ForEachSymbol(const Type& type, const std::function<void(const Symbol&)>& visit) {
     visit(*type.symbol);
     for (const Type& argument : type.arguments) ForEachSymbol(argument, visit);
@@ -74,9 +74,14 @@ class Writer {
 public:
     Writer(const Program& program, const File& file) : program_(program), file_(file) {}
 
+    std::string Origin() const {
+        return "// Generated from " + program_.root() + "/" + file_.component + "/" + file_.name +
+               ".idl: make changes there.\n";
+    }
+
     std::string Header() {
         const auto needed = FilesNeeded(file_);
-        out_ << "#pragma once\n\n";
+        out_ << Origin() << "#pragma once\n\n";
         if (IsMain()) out_ << "#include <span>\n\n";
         out_ << "#include \"serialization/record.h\"\n";
         for (const std::string& include : file_.includes) out_ << "#include \"" << include << "\"\n";
@@ -101,7 +106,7 @@ public:
     }
 
     std::string Source() {
-        out_ << "#include \"" << HeaderOf(file_) << "\"\n\n#include <cstddef>\n\n";
+        out_ << Origin() << "#include \"" << HeaderOf(file_) << "\"\n\n#include <cstddef>\n\n";
         std::set<std::string> headers = {"serialization/describe.h", "serialization/registry.h",
                                          "yva/util/rtl_impl/remote/priority.h",
                                          "yva/util/rtl_impl/remote/proxy_stub_factory.h"};
@@ -140,7 +145,7 @@ private:
         return program_.root() + "/" + file.component + "/" + file.name + ".h";
     }
 
-    // Every table of the component.
+    // Calls the function for every table of the component.
     void ForEachTable(const std::function<void(const Table&)>& visit) const {
         for (const auto& file : program_.files()) {
             if (file->component != file_.component) continue;
@@ -149,7 +154,7 @@ private:
         }
     }
 
-    // What follows stands in this namespace.
+    // Continues in this namespace.
     void Enter(const std::string& space) {
         if (space == space_) return;
         if (!space_.empty()) out_ << "\n}  // namespace " << space_ << "\n";
@@ -157,7 +162,7 @@ private:
         space_ = space;
     }
 
-    // Everything that is used here by its name alone, and all that is defined here.
+    // Declares the interfaces and enumerations of this file, and all types of which it only needs the name.
     void WriteDeclarations() {
         std::map<std::string, std::set<std::string>> declarations;
         const auto declare = [&](const Symbol& symbol) {
@@ -211,7 +216,7 @@ private:
         for (const Field& field : record.fields) {
             const std::string type = CppName(field.type);
             out_ << "    ";
-            // The members of a derived record start behind the whole base, never in its padding.
+            // New members start after the whole base, never in its padding.
             if (!base.empty() && &field == &record.fields.front()) {
                 out_ << "alignas(" << base << ") alignas(" << type << ") ";
             }
@@ -284,7 +289,7 @@ private:
         return full;
     }
 
-    // The methods of an interface, those of its bases first.
+    // The methods of an interface, beginning with the inherited ones.
     static std::vector<const Method*> Methods(const Interface& interface) {
         std::vector<const Method*> methods;
         if (interface.base) methods = Methods(*interface.base->symbol->interface);
@@ -363,7 +368,7 @@ private:
             const std::string name = "table" + std::to_string(number++);
             out_ << "constinit const " << row << "* const " << name << "Rows[] = {\n";
             for (const Table::Row& each : table.rows) out_ << "    &" << CppName(each.type) << "::" << member << ",\n";
-            // Without its size, GCC 12 would take it for data that changes.
+            // GCC 12 takes it for constant data only if its size is given.
             const std::string size = std::to_string(table.rows.size());
             out_ << "};\nconstinit const yva::IdIndex<" << size << "> " << name << "Ids(std::array<std::uint32_t, "
                  << size << ">{\n";
@@ -395,7 +400,7 @@ private:
     std::string space_;
 };
 
-// The names of the components, with the class ids of each as C++ lists them.
+// The class ids of each component, as a list in C++.
 std::map<std::string, std::string> ClassIds(const Program& program) {
     std::map<std::string, std::string> ids;
     for (const auto& file : program.files()) {
@@ -407,6 +412,10 @@ std::map<std::string, std::string> ClassIds(const Program& program) {
         }
     }
     return ids;
+}
+
+std::string OriginOfAll(const Program& program) {
+    return "// Generated from the definitions in " + program.root() + "/: make changes there.\n";
 }
 
 }  // namespace
@@ -424,7 +433,8 @@ std::string WriteComponentsHeader(const Program& program) {
         ids += "inline constexpr std::uint32_t " + component + "[] = {" + list + "};\n";
         rows += "    {\"" + component + "\", " + component + "},\n";
     }
-    return "#pragma once\n\n#include <cstdint>\n#include <span>\n\n"
+    return OriginOfAll(program) +
+           "#pragma once\n\n#include <cstdint>\n#include <span>\n\n"
            "// The class ids that the module answers, by component.\nnamespace components {\n\n" +
            ids +
            "\nstruct Component {\n    const char* name;\n    std::span<const std::uint32_t> classIds;\n};\n"
@@ -438,7 +448,7 @@ std::string WriteComponentsSource(const Program& program) {
         declarations += "namespace " + component + " {\nextern const std::span<const yva::ObjectClass> classes;\n}\n";
         rows += "    &" + component + "::classes,\n";
     }
-    return "#include \"yva/rtl/module.h\"\n\n" + declarations +
+    return OriginOfAll(program) + "#include \"yva/rtl/module.h\"\n\n" + declarations +
            "\nnamespace {\nconstinit const std::span<const yva::ObjectClass>* const rows[] = {\n" + rows +
            "};\n}\n\nconstinit const std::span<const std::span<const yva::ObjectClass>* const> yva::components = "
            "rows;\n";

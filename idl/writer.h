@@ -6,13 +6,12 @@
 
 namespace idl {
 
-// The C++ of a definition file: a header for its users, and a source with its descriptors, proxies and stubs. That of a
-// component's own file also has the tables of the component.
+// The C++ of a definition file: a header for its users, and a source with its descriptors, proxies and stubs. The file
+// that has the component's name also gets the tables of the component.
 std::string WriteHeader(const Program& program, const File& file);
 std::string WriteSource(const Program& program, const File& file);
 
-// What the module is made of: a header that tells a host all class ids, and the source with the list that the module
-// itself goes through.
+// The list of all components: a header for hosts, with the class ids, and a source for the module.
 std::string WriteComponentsHeader(const Program& program);
 std::string WriteComponentsSource(const Program& program);
 

@@ -72,8 +72,13 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' to give another default"},
         {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
         {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
-        {"undescribed record A 0x101 { vector<vector<u8>> a; }", "1:37: 'vector' cannot stand in the brackets of 'vector'"},
+        {"undescribed record A 0x101 { vector<vector<u8>> a; }",
+         "1:37: 'vector' cannot stand in the brackets of 'vector'"},
         {"undescribed record A 0x101 { string8[2] a; }", "1:30: 'string8' cannot be in an array"},
+        {"undescribed record A 0x101 { u32 A; }", "1:30: nothing in 'A' can have the same name"},
+        {"undescribed record test 0x101 {}", "1:20: 'test' is the name of the namespace that it is in"},
+        {"undescribed record A 0x123456789 {}", "1:22: '0x123456789' has more than 32 bits"},
+        {"undescribed record A \u00e9 {}", "1:22: expected the type id, not '\u00e9'"},
         {"undescribed record A 0xff {}", "1:20: a type id is above 0xff"},
         {"undescribed record A 0xfff {}\nundescribed record B 0xfff {}", "2:20: this id is taken by test/test.idl:1"},
         {"record A 0x101 {}",
@@ -87,7 +92,8 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { policy<u32> a; }", "1:37: 'u32' has no policy value"},
         {"registry 0x1 { policy<u32>; }\npolicy u32 0x101;\npolicy u32 0x102;",
          "3:8: 'u32' has a policy value already"},
-        {"policy u32 0x101;", "1:8: the policy value of 'u32' stands in no table"},
+        {"policy vector<u32> 0x101;",
+         "1:8: the policy value of 'vector<u32>' is in no table: add 'row policy<vector<u32>>;'"},
         {"registry 0x1 { area; }\nnamespace test::area;\nrecord A 0x101 { u32 a; }",
          "3:18: 'u32' has no policy value, and this area lists it"},
         {"immovable interface A 0x1;", "1:11: expected a definition, not 'interface'"},
@@ -122,14 +128,21 @@ TEST_F(CompilerTest, TellsAllFaultsOfAllFilesAtOnce) {
                   "registry 0x1;\nrecord A 0x101 {\n  u33 a;\n  u32 a\n  ;\n  u32;\n}\nrecord B 0x102 { A a; }"},
                  {"first/other", "unlisted record C 0x103 { second::D d; }\nunlisted interface I 0x2 { a(in D); }"},
                  {"second/second", "unlisted record D 0x104 { first::C c; }"},
-                 {"third/wrong", ""}}),
+                 {"third/wrong", ""},
+                 {"third/deeper/wrong", ""},
+                 {"4th/4th", ""},
+                 {"loose", ""}}),
+        "4th:1:1: error: '4th' can't be a name in C++\n"
         "first/first.idl:3:3: error: 'u33' is not defined\n"
         "first/first.idl:4:3: error: 'A' has a member 'a' already\n"
         "first/first.idl:6:6: error: expected the name of a member, or _, not ';'\n"
         "first/other.idl:2:33: error: 'D' is called 'second::D' here\n"
+        "loose.idl:1:1: error: a definition file belongs into the folder of its component, and no deeper\n"
         "second/second.idl:1:27: error: 'first::C' closes a circle: first/other.idl needs records of this file in "
         "turn\n"
-        "third:1:1: error: this component has no file third.idl\n");
+        "third:1:1: error: this component has no file third.idl\n"
+        "third/deeper/wrong.idl:1:1: error: a definition file belongs into the folder of its component, and no "
+        "deeper\n");
 }
 
 TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
