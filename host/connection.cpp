@@ -23,7 +23,7 @@ const std::string& CurrentIdentity() {
     return identity;
 }
 
-// What a stub learns of a call: who made it, and where its objects come from.
+// What a stub can ask about a call: who made it, and where its objects come from.
 class Endpoint::CallContext final : public IImpersonation {
 public:
     explicit CallContext(Endpoint& endpoint) : endpoint_(endpoint) {}
@@ -149,7 +149,7 @@ std::uint64_t Endpoint::AddExport(std::uint32_t iid, yva::IObject* object) {
 
 result_t Endpoint::UnmarshalObject(std::uint64_t handle, std::uint32_t iid, void** object) {
     const result_t code = FindProxy(handle, iid, object);
-    if (yva::Failed(code)) peer_->Forget(handle, 1);  // nobody else gives it up
+    if (yva::Failed(code)) peer_->Forget(handle, 1);  // nobody else gives it back
     return code;
 }
 
@@ -158,7 +158,7 @@ result_t Endpoint::FindProxy(std::uint64_t handle, std::uint32_t iid, void** obj
     const Export entry = peer_->Find(handle);
     if (!entry.object || entry.iid != iid) return NotFound;
     if (!entry.stub) {
-        // Nobody here has a proxy for it: both sides share the object itself.
+        // There is no proxy for this interface, so both sides share the object itself.
         entry.object->AddRef();
         *object = entry.object.get();
         peer_->Forget(handle, 1);
@@ -214,7 +214,7 @@ void Endpoint::Forget(std::uint64_t handle, std::uint64_t count) {
     if (gone.stub) gone.stub->ReleaseHeldObjects();
 }
 
-// Without one both sides would share the object itself, and no call would go through the module.
+// Without a factory, both sides would share the object itself, and no call would go through the module.
 void Connection::RequireFactory(std::uint32_t iid) const {
     if (host_.FindFactory(iid)) return;
     char text[80];

@@ -17,12 +17,12 @@ struct ConnectionOptions {
     std::string client = "client";  // the identity under which its calls can run
 };
 
-// Whose identity the current thread has taken on; empty outside of impersonated calls.
+// The identity that the current thread has taken on. Empty, except in impersonated calls.
 const std::string& CurrentIdentity();
 
 // One end of a connection between two parties. Both live in this process, and everything between them goes through the
-// module's proxies and stubs. An object keeps its handle as long as the other side holds a proxy for it, and a handle
-// its proxy.
+// module's proxies and stubs. An object has the same handle, and a handle the
+// same proxy, as long as the other side holds that proxy.
 class Endpoint final : public ConnectionBase {
 public:
     Endpoint(Host& host, const ConnectionOptions& options, std::string caller);
@@ -30,15 +30,15 @@ public:
 
     void ConnectTo(Endpoint& peer) { peer_ = &peer; }
 
-    // Shows every exchange that starts here and travels as a rope.
+    // Calls the observer for every request that is sent from here as a rope, with its reply.
     using Observer =
         std::function<void(std::uint32_t methodId, const yva::rope_v1::Node& request, const yva::rope_v1::Node& reply)>;
     void Watch(Observer observer) { observer_ = std::move(observer); }
 
-    // The objects that this side has given away, and the proxies that it holds.
+    // The number of objects that the other side holds, and of proxies that this side holds.
     std::size_t exports() const;
     std::size_t proxies() const;
-    // Lets go of everything that the other side holds here, as when it has died.
+    // Releases everything that the other side holds here, as if that had died.
     void Disconnect();
 
     std::uint32_t AddRef() override { return 1; }
@@ -62,7 +62,7 @@ public:
     result_t CreateHandle(std::uint32_t iid, yva::IObject* object, std::uint64_t* handle) override {
         return MarshalObject(iid, object, handle);
     }
-    // Who asks for a proxy here gives the handle up when there is none.
+    // If this fails, the caller gives back the handle.
     result_t CreateProxy(std::uint64_t handle, IConnection*, std::uint32_t iid, void** proxy) override {
         return FindProxy(handle, iid, proxy);
     }
@@ -76,9 +76,9 @@ private:
         std::uint64_t sent = 0;  // how often its handle went out
     };
     struct Import {
-        yva::IObject* proxy = nullptr;  // not counted: it announces its end
+        yva::IObject* proxy = nullptr;  // without a reference: the proxy says when it ends
         std::uint64_t received = 0;
-        std::uint32_t revived = 0;  // handed out again after its last reference was gone
+        std::uint32_t revived = 0;  // how often it was handed out again after its last reference was gone
     };
     class CallContext;
 
@@ -108,14 +108,14 @@ public:
         client.ConnectTo(server);
         server.ConnectTo(client);
     }
-    // What either side holds may belong to the other one: all of it goes while both are there.
+    // Each side may hold objects of the other, so both have to be there while they release them.
     ~Connection() {
         server.Disconnect();
         client.Disconnect();
     }
 
-    // A proxy on the client's side for an object on the server's; null when the server disconnects meanwhile. Throws
-    // std::runtime_error for an interface that the module doesn't serve.
+    // Makes a proxy on the client's side for an object on the server's side. Null if the server disconnects meanwhile.
+    // Throws std::runtime_error if the module doesn't serve the interface.
     template <class Interface>
     yva::intrusive_ptr<Interface> Connect(Interface* object) {
         RequireFactory(Interface::iid);

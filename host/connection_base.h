@@ -5,8 +5,8 @@
 
 namespace host {
 
-// Everything that the module may ask of a connection, and no connection behind it: a class that derives from this says
-// only what it does itself.
+// Everything that the module may ask of a connection, with answers
+// that do nothing. Derived classes override what they need.
 class ConnectionBase : public Service<yva::remoting::IConnection>,
                        public yva::remoting::IRopeChannel,
                        public yva::remoting::IObjectMarshaller,

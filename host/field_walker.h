@@ -7,7 +7,7 @@
 #include "serialization/registry.h"
 #include "yva/rtl/exception.h"
 
-// The way through field tables, for everything that handles records whose types it does not know.
+// Walks through field tables. For everything that works on records without knowing their types.
 namespace host {
 
 [[noreturn]] inline void Refuse(result_t code = yva::result::InvalidArgument) {
@@ -18,7 +18,7 @@ inline void Check(result_t code) {
     if (yva::Failed(code)) Refuse(code);
 }
 
-// The size of a value that is nothing but its bytes; 0 for all others.
+// The size of a value that is just its bytes, or 0 for all others.
 constexpr std::uint32_t PlainSize(std::uint32_t kind) {
     switch (kind) {
         case yva::kind::Char:
@@ -47,7 +47,8 @@ const T& At(const void* place) {
     return *static_cast<const T*>(place);
 }
 
-// Goes to every value of a record. Coder says what happens there; Byte is const where values are only read.
+// Visits every value of a record. Coder is the derived class, which
+// does something with the values. Byte is const if it only reads them.
 template <class Coder, class Byte>
 class FieldWalker {
 public:
@@ -62,7 +63,7 @@ public:
     }
 
 private:
-    // Nobody nests records this deep but to exhaust the stack.
+    // Only an attacker, who wants to exhaust the stack, nests records this deep.
     struct Depth {
         explicit Depth(FieldWalker& owner) : walker(owner) {
             if (++walker.depth_ > 200) Refuse();
@@ -112,7 +113,7 @@ private:
     }
 
 protected:
-    // Any number of values that are nothing but their bytes.
+    // Any number of values that are just their bytes.
     void Plain(Byte* values, std::size_t size, std::uint32_t kind) {
         coder().Bytes(values, size);
         if constexpr (!std::is_const_v<Byte>) {
@@ -142,13 +143,13 @@ protected:
         }
     }
 
-    // What is in an optional.
+    // The value in an optional.
     void OptionalValue(Byte* value, const yva::FieldEntry& entry, const yva::TypeReference& reference) {
         if ((reference.flags & yva::flags::FixedArray) != 0) return Plain(value, reference.size, entry.kind);
         Value(value, entry.kind);
     }
 
-    // One element of a sequence; the type is that of records.
+    // One element of a sequence. The type is only for records.
     void Element(Byte* element, const yva::FieldEntry& sequence, const yva::TypeDescriptor* type) {
         if ((sequence.flags & yva::flags::Owned) == yva::flags::Owned) return coder().Any(element, sequence.kind);
         if (yva::IsRecord(sequence.kind)) return Record(element, TypeOf(type, sequence.kind));

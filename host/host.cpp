@@ -34,7 +34,7 @@ Host::Host(const Module& module) : module_(module) {
 void Host::Add(const char* name, std::span<const std::uint32_t> classIds) {
     Component component{.name = name, .registries = {}, .factories = {}};
     for (const std::uint32_t classId : classIds) {
-        // What a class id stands for shows in what its object answers to.
+        // The interfaces of an object show whether the class id is that of a registry or of a factory.
         yva::intrusive_ptr<yva::IStructMetaInfoRegistry> registry;
         yva::intrusive_ptr<yva::remoting::IPSFactoryRegistry2> interfaces;
         vector_t<std::uint32_t> ids;

@@ -12,13 +12,13 @@
 
 namespace host {
 
-// The two exports of the module, however they were found.
+// The two exports of the module.
 struct Module {
     decltype(&yvaGetObjectFactory) getObjectFactory;
     decltype(&yvaCanUnloadModule) canUnload;
-    std::span<const std::uint32_t> otherClasses = {};  // class ids that belong to none of the components
+    std::span<const std::uint32_t> otherClasses = {};  // those that belong to no component
 
-    // Makes an object of a class and asks it for an interface.
+    // Makes an object of a class, and gets one of its interfaces.
     template <class Interface>
     result_t Create(yva::IServiceLocator& locator, std::uint32_t classId, yva::intrusive_ptr<Interface>& object) const {
         yva::intrusive_ptr<yva::IObjectFactory> factory;
@@ -27,10 +27,10 @@ struct Module {
     }
 };
 
-// Finds the exports of a loaded library; null for what is not there.
+// Finds the exports of a loaded library. Those that it lacks are null.
 Module FindExports(void* library);
 
-// A component as a host sees it: what its class ids gave.
+// What a host gets for the class ids of a component.
 struct Component {
     std::string name;
     struct Registry {
@@ -59,7 +59,7 @@ private:
     std::unordered_map<std::uint32_t, const yva::TypeDescriptor*> types_;
 };
 
-// A host process in small: it has the services that the module asks for, and knows all that the module offers.
+// A small host. It has the services that the module asks for, and knows everything that the module offers.
 class Host {
 public:
     explicit Host(const Module& module);
@@ -67,10 +67,10 @@ public:
     const Module& module() const { return module_; }
     const std::vector<Component>& components() const { return components_; }
     const yva::TypeDescriptor* FindType(std::uint32_t serid);
-    // The factory that makes the proxies and stubs of an interface; null for one that is served elsewhere.
+    // The factory for the proxies and stubs of an interface. Null if the module doesn't serve it.
     yva::remoting::IProxyStubFactory* FindFactory(std::uint32_t iid) const;
 
-    // The services as a new proxy or stub takes them.
+    // The services for a new proxy or stub.
     yva::remoting::CreationRecord services(bool nullsSupported);
 
     Allocator allocator;

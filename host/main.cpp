@@ -1,5 +1,5 @@
-// Loads the module as any host does, and shows what it offers: the components with their class ids, and a call over a
-// connection.
+// Loads the module as any host does, and shows what it offers: the
+// components with their class ids, and a call through a connection.
 #include <dlfcn.h>
 
 #include <cstdio>

@@ -30,7 +30,7 @@ public:
     void Bytes(const void* bytes, std::size_t count) {
         if (count == 0) return;
         if (count > capacity_ - size_) Grow(count);
-        // Not memcpy: GCC knows how few bytes these can be, and takes an instruction for them that is slow to start.
+        // Not memcpy: GCC knows how few bytes these can be, and would choose an instruction that is slow to start.
         std::copy_n(static_cast<const std::uint8_t*>(bytes), count, data_ + size_);
         size_ += static_cast<std::uint32_t>(count);
     }
@@ -109,7 +109,7 @@ public:
         const TypeDescriptor* type = nullptr;
         helper.GetElementDescriptor(&type);
         for (std::uint32_t i = 0; i < count; ++i, element += elementSize) {
-            Number(std::uint8_t{1});  // so that no element is without a byte, whatever its type
+            Number(std::uint8_t{1});  // so that every element takes at least a byte, whatever its type
             Element(element, entry, type);
         }
     }
@@ -197,21 +197,23 @@ public:
         const auto code = Number<std::uint32_t>();
         At<yva::VariantValue>(value) = ReadVariant(code);
     }
-    // Nobody would own what is put into it.
+    // It owns nothing, so nobody would free what is read into it.
     void ByteRange(std::uint8_t* value) {
         if (Count(1) != 0) Refuse(yva::result::Unexpected);
         At<yva::range_t<std::uint8_t>>(value) = {};
     }
     void Sequence(std::uint8_t* container, const FieldEntry& entry, const yva::SerVectorHelper& helper) {
-        // Where a record refers to a vector, nothing of it is its own. An argument does so too, but has no name.
+        // A record doesn't own a vector that it refers to. Arguments
+        // also refer to vectors; they are known by having no name.
         if ((entry.flags & yva::flags::ByPointer) != 0 && *entry.name != '\0') Refuse();
         const std::uint32_t plain = PlainSize(entry.kind);
         const std::uint32_t count = Count(plain ? plain : 1);
-        // What a range leads to belongs to somebody else, too.
+        // Nor does it own the elements of a range.
         if (entry.size == sizeof(yva::range_t<std::uint8_t>) && count != 0) Refuse(yva::result::Unexpected);
         std::uint32_t elementSize = 0;
         helper.GetElementSize(&elementSize);
-        // Room for elements that are larger than their bytes is made as they arrive, lest a short message take it all.
+        // Elements can be much larger than their bytes. Making room only
+        // as they arrive keeps a short message from taking all memory.
         std::uint32_t room = plain ? count : std::min(count, 16u);
         std::uint8_t* element = MakeRoom(container, helper, room);
         if (plain) return Plain(element, std::size_t{count} * elementSize, entry.kind);
@@ -230,7 +232,7 @@ public:
 private:
     std::size_t left() const { return end_ - at_; }
     bool Flag() { return Number<std::uint8_t>() != 0; }
-    // The length of a sequence, never more than there are bytes for.
+    // The length of a sequence. It can't be more than there are bytes for.
     std::uint32_t Count(std::size_t elementSize) {
         const auto count = Number<std::uint32_t>();
         if (count > left() / elementSize) Refuse();

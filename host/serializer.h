@@ -6,12 +6,12 @@
 
 namespace host {
 
-// Turns whatever a descriptor describes into bytes and back, by walking field tables; it knows no type of its own.
-// Numbers are little-endian, sequences start with their length, and what may be missing with a byte that tells whether
-// it is there. Reading takes nothing for granted: any bytes give a value or a result code.
+// Turns described values into bytes and back, by walking through field tables. Numbers are little-endian, sequences
+// start with their length, and values that may be missing start with a byte that says whether they are there. Any bytes
+// can be read: the result is a value or a failure.
 class Serializer final : public Service<yva::remoting::ISerializer> {
 public:
-    // The provider finds the descriptors of records that are known only by their type id.
+    // The provider finds the descriptors of records whose type is known only by its id.
     Serializer(yva::IMetaInfoProvider& provider, yva::IAllocator& allocator)
         : provider_(provider), allocator_(allocator) {}
 

@@ -9,12 +9,13 @@
 
 #include "yva/rtl/services.h"
 
-// The plain services of the in-process host.
+// The simple services of the small host.
 namespace host {
 
 using yva::result_t;
 
-// The IObject part of a service that lives as long as the host: references are counted, and nothing ends with them.
+// The IObject part of a service that lives as long as the host.
+// It counts its references, but doesn't end with the last one.
 template <class Interface>
 class Service : public Interface {
 public:
@@ -32,7 +33,7 @@ private:
     std::atomic<std::uint32_t> references_ = 0;
 };
 
-// Knows how many of its blocks are out, and can run out of memory on demand.
+// Counts the blocks that are in use, and can run out of memory on demand.
 class Allocator final : public Service<yva::IAllocator> {
 public:
     void* Allocate(std::uint64_t size) override;
@@ -40,11 +41,11 @@ public:
     void Free(void* block) override;
 
     long blocks() const;
-    // So many allocations succeed, then all are refused; a negative number refuses none.
+    // After so many more allocations, all are refused. With a negative number none is.
     void FailAfter(long count) { left_ = count; }
 
 private:
-    // Threads count in different places, and so far apart that none waits for another one's cache line.
+    // Threads count in different places. These are so far apart that no thread waits for another one's cache line.
     struct alignas(64) Count {
         std::atomic<long> blocks = 0;
     };
@@ -54,7 +55,7 @@ private:
     std::atomic<long> left_ = -1;
 };
 
-// Keeps the lines that were written, up to a level.
+// Keeps all lines up to a certain level.
 class Tracer final : public Service<yva::ITracer> {
 public:
     result_t Open(std::uint32_t level, yva::TraceRecord* record, std::uint64_t size) override;
@@ -71,7 +72,7 @@ private:
 
 class Locator final : public Service<yva::IServiceLocator> {
 public:
-    // A service without an object is refused.
+    // Null takes a service away.
     void Offer(std::uint32_t iid, yva::IObject* service) { services_[iid] = service; }
     result_t GetService(std::uint32_t iid, std::uint32_t reserved, void** out) override;
 

@@ -8,8 +8,8 @@ namespace {
 
 using Visitor = std::function<void(const Type&)>;
 
-// Calls the function with every type that has to be complete before the record. A record can have a vector of its own
-// type.
+// Calls the function with every type that has to be complete
+// before the record. A record can have a vector of its own type.
 void VisitNeeds(const Record& record, const Visitor& visit) {
     const Visitor visitType = [&](const Type& type) {
         const bool isApart = type.symbol && type.symbol->size != 0;  // its size doesn't depend on what it holds

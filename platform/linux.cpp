@@ -18,12 +18,13 @@
 namespace platform {
 namespace {
 
-// Priorities as the module counts them: normal, and lowered.
+// The values that the module uses for normal and lowered priorities.
 constexpr std::int32_t normalScheduling = 0, loweredScheduling = -1;
 constexpr std::int32_t normalIo = 2, loweredIo = 0;
 constexpr std::int32_t normalPage = 5;
 
-// The kernel's classes of I/O priority, in the upper bits of the value; 1 says that a thread is meant.
+// The kernel has the class of an I/O priority in the upper bits
+// of its value. The 1 means that the id is that of a thread.
 constexpr int ioClassShift = 13, ioNoClass = 0, ioIdle = 3, ioThread = 1;
 
 long IoClass(std::int32_t thread = 0) {
@@ -40,7 +41,7 @@ void HeapFree(void* block) {
 }
 
 [[gnu::weak]] std::string ModuleDirectory() {
-    // The loader knows the full path, however the host named the module; it knows none of the program itself.
+    // The loader knows the full path of the module, however the host has named it. For the program itself it has none.
     Dl_info info;
     link_map* module = nullptr;
     dladdr1(reinterpret_cast<void*>(&ModuleDirectory), &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP);
@@ -76,7 +77,7 @@ void* Library::Find(const char* symbol) const {
 
 // The registry is a plain file in UTF-8 with one KEY\NAME=VALUE on each line.
 std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) try {
-    using std::filesystem::path;  // it converts whatever the locale is
+    using std::filesystem::path;  // its conversions don't depend on the locale
     std::ifstream stream(RegistryFile());
     const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
     for (std::string line; std::getline(stream, line);) {
@@ -105,8 +106,8 @@ std::optional<std::int32_t> GetIoPriority(std::int32_t thread) {
     return ioClass == ioIdle ? loweredIo : normalIo;
 }
 
-// Lowers only what is normal, to what any thread may take back by itself: a thread with a policy or class of its own
-// keeps it, since it could not be restored.
+// Lowers only a normal priority, and only so far that any thread may raise it again. A thread with a policy or class of
+// its own keeps that, because nobody could restore it.
 void SetPriority(Priority part, std::int32_t value) {
     if (part == Priority::Scheduling) {
         const bool lower = value < normalScheduling;

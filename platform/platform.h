@@ -5,10 +5,10 @@
 #include <optional>
 #include <string>
 
-// The operating system, as far as the module needs it. Nothing else in the module knows that there is one.
+// All that the module needs of the operating system. No other code in it depends on that.
 namespace platform {
 
-// The process heap, shared with the host: either side may free what the other allocated.
+// The process heap. The module and the host share it: either side can free what the other has allocated.
 void* HeapAllocate(std::size_t size);
 void HeapFree(void* block);
 
@@ -18,8 +18,8 @@ void HeapFree(void* block);
 std::string ModuleDirectory();
 std::string RegistryFile();
 
-// As long as the state of a file is the same, so is its content. A file that isn't there has a state, too; one that was
-// changed only now has none yet.
+// As long as the state of a file is the same, so is its content. A missing file has a state, too. A file that was
+// changed a moment ago has none yet.
 struct FileState {
     std::uint64_t device = 0, number = 0, size = 0;
     std::int64_t changed = 0;  // in nanoseconds since 1970
@@ -27,7 +27,7 @@ struct FileState {
 };
 std::optional<FileState> GetFileState(const std::string& path);
 
-// A loaded library, until it ends. Without the file there is none.
+// Keeps a library loaded as long as it exists. False if the library can't be loaded.
 class Library {
 public:
     explicit Library(const std::string& path);
@@ -45,11 +45,12 @@ private:
 // A value from the registry file; empty if there is none that can be read.
 std::u16string RegistryValue(std::u16string_view key, std::u16string_view name);
 
-// The priorities of the calling thread. What the system does not know of reads as normal, and setting it does nothing.
+// The priorities of the calling thread. Those that the system doesn't have are always normal, and can't be set.
 enum class Priority { Scheduling, Io, Page };
 std::int32_t GetPriority(Priority part);
 void SetPriority(Priority part, std::int32_t value);
-// The I/O priority of any thread, by its id in the system; 0 stands for the calling one. None without such a thread.
+// The I/O priority of a thread, given the system's id for it;
+// 0 is the calling thread. Nothing if there is no such thread.
 std::optional<std::int32_t> GetIoPriority(std::int32_t thread);
 
 }  // namespace platform

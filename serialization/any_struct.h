@@ -8,7 +8,7 @@
 
 namespace yva {
 
-// Owns a record of any type through its descriptor. A copy clones the record into the allocator of the source.
+// Owns a record of any type, together with its descriptor. A copy has a copy of the record, from the same allocator.
 class any_struct_t {
 public:
     any_struct_t() = default;
@@ -19,7 +19,7 @@ public:
           allocator_(std::move(other.allocator_)) {}
     ~any_struct_t() { Reset(); }
 
-    // Assigning an empty one destroys the record and keeps the rest.
+    // Assigning an empty holder destroys the record, and keeps the descriptor and the allocator.
     any_struct_t& operator=(const any_struct_t& other) {
         if (this == &other) return *this;
         if (other.object_) return *this = any_struct_t(other);
@@ -34,7 +34,7 @@ public:
         return *this;
     }
 
-    // A new record of the described type: a copy of the source, or its default.
+    // Makes a record of the described type: a copy of the source, or a default one if there is no source.
     static any_struct_t Create(const TypeDescriptor& descriptor, const void* source, IAllocator* allocator) {
         any_struct_t created;
         created.object_ = allocator ? descriptor.operations->Create(source, allocator) : nullptr;
@@ -49,7 +49,7 @@ public:
     const intrusive_ptr<IAllocator>& allocator() const { return allocator_; }
     std::uint32_t serid() const { return object_ && descriptor_ ? static_cast<std::uint32_t>(descriptor_->id) : 0; }
 
-    // Destroys the record. One without an allocator is not owned and only forgotten.
+    // Destroys the record. Without an allocator it isn't owned, and only forgotten.
     void Reset() {
         void* object = std::exchange(object_, nullptr);
         if (!object || !allocator_) return;
@@ -73,7 +73,7 @@ private:
 };
 static_assert(sizeof(any_struct_t) == 24);
 
-// Looks like the owner of a record of any type, and owns only its reference to the allocator.
+// Looks like an any_struct_t, but doesn't own the record: only the reference to the allocator.
 struct borrowed_struct_t {
     borrowed_struct_t() = default;
     explicit borrowed_struct_t(const any_struct_t& owner)
@@ -96,7 +96,7 @@ struct borrowed_struct_t {
 };
 static_assert(sizeof(borrowed_struct_t) == sizeof(any_struct_t));
 
-// Refers to a record of any type, as arguments do. The owner, if there is one, keeps the record alive.
+// A reference to a record of any type, as an argument. The owner, if there is one, keeps the record alive.
 struct any_ref_t {
     void* record = nullptr;
     std::uint64_t typeId = 0;  // its upper half means nothing
@@ -106,8 +106,8 @@ struct any_ref_t {
 };
 static_assert(sizeof(any_ref_t) == 24);
 
-// Owns a record of a fixed type, or of one that derives from it. Hosts may leave the descriptor out: then it is taken
-// for one of this type. Where the type is described elsewhere, such a record can be destroyed, but not copied.
+// Owns a record of a fixed type, or of one that derives from it. If a host leaves out the descriptor, the record is of
+// exactly this type. If then this type is described elsewhere, the record can be destroyed, but not copied.
 template <class Record>
 class owned_struct_t : public any_struct_t {
 public:
@@ -130,7 +130,7 @@ public:
     }
 
     Record* operator->() const { return static_cast<Record*>(object()); }
-    // Names the type of a record whose host has left it out.
+    // Adds the descriptor that a host has left out.
     void Describe() {
         if (object() && !descriptor()) SetDescriptor(descriptorSlot<Record>);
     }

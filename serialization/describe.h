@@ -11,7 +11,7 @@
 // How each C++ type is described to the host's serializer. All of it is constant data.
 namespace yva {
 
-// A record is a struct with a type id. One that is described in this module also has its descriptor as a member.
+// A record is a struct with a type id. If this module describes it, the descriptor is a member of the struct.
 template <class T>
 concept Record = requires {
     T::serid;
@@ -62,7 +62,7 @@ inline constexpr ValueKind kindOf<any_struct_t> = {kind::Any, flags::Owned};
 template <class T, std::size_t N>
 inline constexpr ValueKind kindOf<std::array<T, N>> = kindOf<T>;
 
-// Helpers and references, one per type, shared by all tables.
+// Helpers and references. All tables share the one of a type.
 template <class T>
 inline constinit const SerVectorHelperImpl vectorHelper{sizeof(T), &descriptorSlot<T>,
                                                         std::is_scalar_v<T> ? nullptr : &Operate<T>,
@@ -75,7 +75,7 @@ inline constinit const FixedArrayHelper arrayHelper{sizeof(T), N};
 template <class T, std::uint32_t how>
 inline constinit const TypeReference recordReference{.flags = how, .size = sizeof(T), .slot = &descriptorSlot<T>};
 
-// An optional of a record or of a fixed array says so.
+// An optional of a record or of a fixed array has another flag for that.
 template <class T>
 inline constexpr std::uint32_t optionalValueFlags = Record<T> ? flags::Record : 0;
 template <class T, std::size_t N>
@@ -90,8 +90,7 @@ inline constinit const TypeReference optionalReference{.flags = flags::OptionalR
                                                        .slot = &descriptorSlot<T>,
                                                        .operations = &operationsOf<T>};
 
-// The rest of a field entry: everything but its name and offset. A type made by hand says behind its definition what it
-// is described as:
+// A field entry without its name and offset. A type that is written by hand is followed by what it is described as:
 //     template <>
 //     struct yva::Describe<Mine> : yva::Describe<yva::optional_t<std::uint32_t>> {};
 template <class T>
@@ -112,7 +111,7 @@ struct Describe<vector_t<T>> {
                                       .size = sizeof(vector_t<T>),
                                       .reference = &vectorHelper<T>};
 };
-// A vector that stands elsewhere.
+// A pointer to a vector.
 template <class T>
 struct Describe<const vector_t<T>*> {
     static constexpr FieldEntry entry = [] {
@@ -128,7 +127,8 @@ struct Describe<range_t<T>> {
 };
 template <Record T>
 struct Describe<range_t<T>> {
-    // Only the helper knows the descriptor of the elements: the slot is that of the range, which has none.
+    // Only the helper knows the descriptor of the elements. The
+    // slot is that of the range itself, which has no descriptor.
     static constexpr TypeReference reference{.flags = flags::RecordRange,
                                              .size = sizeof(range_t<T>),
                                              .inner = &rangeHelper<T>,
@@ -155,7 +155,7 @@ struct Describe<optional_t<T>> {
 
 template <class T>
 inline constinit const TypeReference keptOptionalReference{.flags = flags::KeptOptional, .size = sizeof(T)};
-// Hosts know it without the padding behind the byte.
+// Hosts know its size without the padding at the end.
 template <class T>
 struct Describe<kept_optional_t<T>> {
     static constexpr FieldEntry entry{.kind = kindOf<T>.code,
@@ -172,7 +172,7 @@ constexpr FieldEntry Field(const char* name, std::size_t offset) {
     return entry;
 }
 
-// Hosts cannot reach the elements of such an array one by one.
+// An array whose elements hosts can't access one by one.
 constexpr FieldEntry WithoutHelper(FieldEntry array) {
     array.reference = nullptr;
     return array;
@@ -188,7 +188,7 @@ constexpr TypeDescriptor MakeDescriptor(const char* name, const FieldEntry* fiel
     return {.id = T::serid, .name = name, .size = sizeof(T), .fields = fields, .operations = &operationsOf<T>};
 }
 
-// A policy value is a record that no definition spells out. Those of all enumerations have the same fields.
+// Policy values are records without definitions. Those of all enumerations share their fields.
 template <class T>
 inline constinit const FieldEntry policyFields[] = {
     Field<T>("ZQPRSS_Val", 0),

@@ -6,7 +6,8 @@
 
 namespace yva {
 
-// How an optional is copied and destroyed. One of plain data is plain data itself: methods take it in registers.
+// How an optional is copied and destroyed. An optional of plain
+// data is plain data itself, so methods get it in registers.
 template <class T, bool isPlain = std::is_trivially_copyable_v<T>>
 class OptionalStorage {
 protected:
@@ -37,7 +38,8 @@ protected:
     bool present_ = false;
 };
 
-// A value that may be absent. The presence byte lies directly behind the value, where the host looks for it.
+// A value that may be missing. The byte right after the value
+// says whether it is there: hosts look for it at this place.
 template <class T>
 class optional_t : OptionalStorage<T> {
     using OptionalStorage<T>::value_;
@@ -61,7 +63,7 @@ public:
         }
         return *this;
     }
-    // What was assigned away is absent afterwards.
+    // The source has no value afterwards.
     optional_t& operator=(optional_t&& other) noexcept {
         if (this == &other) return *this;
         if (!other.present_) {
@@ -92,7 +94,7 @@ private:
     }
 };
 
-// A value that is always there, with the byte behind it telling whether it counts.
+// A value that is always there. The byte after it says whether it counts.
 template <class T>
 struct kept_optional_t {
     T value;

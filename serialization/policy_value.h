@@ -4,7 +4,7 @@
 
 namespace yva {
 
-// What hosts know the policy value of a type by. The definition of each type that has one gives it:
+// The id and the name by which hosts know the policy value of a type. They come with the definition of the type:
 //     template <>
 //     inline constexpr yva::PolicyType yva::policyType<T>{0x46b58663, "PolicyValue<T>"};
 struct PolicyType {
@@ -14,7 +14,7 @@ struct PolicyType {
 template <class T>
 inline constexpr PolicyType policyType;
 
-// A setting with two flags of the administrator: whether it is mandatory, and whether it is locked.
+// A setting with two flags of an administrator: whether it is mandatory, and whether it is locked.
 template <class T>
 struct PolicyValue {
     static_assert(policyType<T>.id != 0, "the type has no policy value");

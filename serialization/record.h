@@ -1,6 +1,6 @@
 #pragma once
 
-// Everything that the definition of a record is written with.
+// Everything that the generated definition of a record needs.
 #include <array>
 #include <cstdint>
 

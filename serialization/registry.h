@@ -11,7 +11,7 @@ namespace yva {
 
 struct IStructMetaInfoRegistry : IObject {
     static constexpr std::uint32_t iid = 0xa53230cb;
-    // Appends the type id of every row, in table order.
+    // Appends the type ids of all rows, in their order.
     virtual result_t EnumerateSerIds(vector_t<std::uint32_t>* ids) = 0;
     virtual result_t GetDescriptor(std::uint32_t serid, const TypeDescriptor** descriptor) = 0;
     virtual result_t Reserved1() = 0;
@@ -25,7 +25,7 @@ struct IMetaInfoProvider : IObject {
     virtual result_t Reserved2() = 0;
 };
 
-// Finds the descriptors of a component by type id; where an id stands twice, the first row answers.
+// Finds the descriptors of a component by their type id. If an id is there twice, the first row counts.
 class TypeDescriptorStaticRegistry : public Facets<IStructMetaInfoRegistry, IMetaInfoProvider> {
 public:
     struct Table {

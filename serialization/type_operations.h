@@ -7,7 +7,8 @@
 
 namespace yva {
 
-// The operations of a type are those of the C++ type. There are many types, so each has one function for all of them.
+// Does everything with the operations of the C++ type. As there
+// are many types, each has only one function for all operations.
 class SerObjDescriptorImpl final : public SerObjDescriptorHelper {
 public:
     enum class Operation { Default, Copy, Destroy, Assign, Move };
@@ -51,7 +52,7 @@ void Operate(SerObjDescriptorImpl::Operation operation, void* object, void* sour
     }
 }
 
-// Hosts may copy its values, but not move them.
+// Hosts can copy its values, but not move them.
 template <class T>
 concept Immovable = requires {
     T::immovable;

@@ -5,7 +5,7 @@
 // The simple values that members can have besides numbers.
 namespace yva {
 
-// Date and time in 100-nanosecond units since the beginning of 1601, in UTC.
+// Date and time in UTC, in units of 100 nanoseconds since the beginning of 1601.
 struct datetime_t {
     std::uint64_t ticks = 0;
     friend bool operator==(const datetime_t&, const datetime_t&) = default;
@@ -16,14 +16,14 @@ struct plain4_t {
     std::uint32_t bits = 0;
 };
 
-// Two addresses into memory that somebody else owns.
+// Elements in memory that somebody else owns, by the addresses of the first one and of the end.
 template <class T>
 struct range_t {
     T* begin = nullptr;
     T* end = nullptr;
 };
 
-// The same by address and length.
+// The same by their address and number.
 template <class T>
 struct view_t {
     T* data = nullptr;

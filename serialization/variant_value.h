@@ -62,7 +62,7 @@ private:
         std::uint64_t words[2];
     };
 
-    // Calls the function with the type that a payload of this code has.
+    // Calls the function with the type of the payload for this code.
     template <class Function>
     static void WithType(std::uint32_t code, Function&& function) {
         switch (code) {
@@ -104,8 +104,8 @@ private:
     void Destroy() {
         WithType(code_, [&]<class T>(std::type_identity<T>) { As<T>().~T(); });
         code_ = Empty;
-        std::memset(payload_, 0,
-                    sizeof(payload_));  // hosts send the bytes of an empty value: no address may be left there
+        // Hosts send the bytes of an empty value: no address may be left there.
+        std::memset(payload_, 0, sizeof(payload_));
     }
     // The payload of a source, to be copied or moved.
     template <class T>

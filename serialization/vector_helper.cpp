@@ -68,7 +68,7 @@ result_t SerVectorHelperImpl::Resize(void* container, std::uint32_t count) const
     });
 }
 
-// As the vector grows by itself.
+// Grows by the same rule as vector_t itself.
 void SerVectorHelperImpl::Grow(vector_t<Byte>& bytes, std::size_t size) const {
     const std::size_t capacity = std::max({size, 2 * bytes.size(), std::size_t{4} * elementSize_});
     if (!moveOrCopy_) return bytes.reserve(capacity);

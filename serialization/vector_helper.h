@@ -7,7 +7,7 @@
 
 namespace yva {
 
-// What vectors and ranges have in common: both start with the addresses of their first element and of their end.
+// For vectors and ranges. Both start with the addresses of their first element and of their end.
 class SequenceHelper : public SerVectorHelper {
 public:
     constexpr SequenceHelper(std::uint32_t elementSize, const TypeDescriptor* const* slot)
@@ -25,10 +25,10 @@ protected:
     const TypeDescriptor* const* slot_;
 };
 
-// Handles the elements of a vector as bytes in its block, whatever they are.
+// For vectors of any type: it treats the elements as bytes.
 class SerVectorHelperImpl final : public SequenceHelper {
 public:
-    // Elements without operations are numbers, which start as zero. Those without a way to move are moved as bytes.
+    // Elements without `operate` are numbers, which start as zero. Those without `moveOrCopy` are moved as bytes.
     constexpr SerVectorHelperImpl(std::uint32_t elementSize, const TypeDescriptor* const* slot,
                                   SerObjDescriptorImpl::Function operate, void (*moveOrCopy)(void*, void*))
         : SequenceHelper(elementSize, slot), operate_(operate), moveOrCopy_(moveOrCopy) {}
@@ -36,7 +36,7 @@ public:
     result_t Resize(void* container, std::uint32_t count) const override;
 
 private:
-    // Unlike a plain byte it has no value at first: an element is constructed there.
+    // Unlike a plain byte it starts without a value, since an element is constructed there.
     struct Byte {
         Byte() {}
         std::byte value;
@@ -48,13 +48,13 @@ private:
     void (*moveOrCopy_)(void* element, void* memory);
 };
 
-// How an element gets into another block. One that cannot be moved is copied, which may fail.
+// Brings an element into another block. If it can't be moved, it is copied, which may fail.
 template <class T>
 void MoveOrCopy(void* element, void* memory) {
     new (memory) T(std::move_if_noexcept(*static_cast<T*>(element)));
 }
 
-// A range owns nothing: it can only be shortened.
+// A range doesn't own its elements, so it can only be shortened.
 class RangeHelper final : public SequenceHelper {
 public:
     using SequenceHelper::SequenceHelper;
@@ -62,7 +62,7 @@ public:
     result_t Resize(void* container, std::uint32_t count) const override;
 };
 
-// A fixed array accepts only the length that it has.
+// A fixed array can only be "resized" to the length that it has.
 class FixedArrayHelper final : public SequenceHelper {
 public:
     constexpr FixedArrayHelper(std::uint32_t elementSize, std::uint32_t length)

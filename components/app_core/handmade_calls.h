@@ -15,8 +15,8 @@ struct ObjectReply {
 };
 static_assert(sizeof(ObjectReply) == 16);
 
-// The object that a reply stands for, as a proxy. The caller may have no place for it; one that it has changes only
-// when all went well.
+// The object that a reply stands for, as a proxy. The caller may have
+// no place for it; one that it has changes only when all went well.
 yva::result_t ReceiveObject(yva::remoting::IConnection& connection, std::uint64_t handle, std::uint32_t iid,
                             void** place);
 

@@ -3,8 +3,8 @@
 #include "components/app_core/handmade_calls.h"
 #include "components/app_core/settings.h"
 
-// The first method of IAppCore_6e7dd29e makes an object of the interface that the caller names. Its request is the four
-// numbers that it takes.
+// The first method of IAppCore_6e7dd29e makes an object of the interface
+// that the caller names. Its request is the four numbers that it takes.
 namespace app_core {
 namespace {
 

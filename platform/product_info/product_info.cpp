@@ -49,7 +49,7 @@ constexpr const char16_t* defaultTexts[] = {
     u"QuorvalexLab.Yol.UI.Toasts",
 };
 
-// The bytes of a GUID, in the order in which its text has them.
+// The bytes of a GUID, in the order of its text.
 std::array<std::uint8_t, 16> ParseGuid(std::string_view text) {
     std::array<std::uint8_t, 16> guid;
     std::span<std::uint8_t> rest = guid;
@@ -75,7 +75,8 @@ yva::string16_t ReadEnvironmentRegistryValue(const ProductInformation& product, 
     return yva::string16_t(RegistryValue(key, name));
 }
 
-// False when there is no placeholder. Values are expanded again; one that never ends gives nothing.
+// Replaces all placeholders, also those in their values. False
+// if there is none. If this would never end, the text is empty.
 bool ExpandEnvironmentPlaceholders(const ProductInformation& product, yva::string16_t& text) {
     constexpr int tooMany = 15;
     const auto find = [&](std::size_t from) { return std::u16string_view(text).find(u'%', from); };
@@ -91,7 +92,7 @@ bool ExpandEnvironmentPlaceholders(const ProductInformation& product, yva::strin
         const yva::string16_t read =
             ReadEnvironmentRegistryValue(product, std::u16string_view(text).substr(begin + 1, end - begin - 1));
         std::u16string_view value = read;
-        // The path around a value is not to have its separators twice.
+        // A value that is part of a path must not double the separators.
         if (begin > 0 && text[begin - 1] == u'\\' && value.starts_with(u'\\')) value.remove_prefix(1);
         if (value.ends_with(u'\\') && end + 1 < text.size() && text[end + 1] == u'\\') value.remove_suffix(1);
         text.replace(begin, end + 1 - begin, value);

@@ -31,8 +31,8 @@ ProductInformation LoadProductInformation();
 // A value of the environment. If the name has placeholders, %NAME%, the value is the name with their values in it.
 yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name);
 
-// How long connecting may take by default, in milliseconds. There is an answer even if the product's library is of no
-// use.
+// How long connecting may take by default, in milliseconds.
+// There is an answer even if the product's library is of no use.
 std::uint32_t DefaultConnectionTimeLimit();
 
 }  // namespace platform::product_info

@@ -17,7 +17,7 @@ int lookups = 0;
 
 }  // namespace
 
-// They take the place of those in the platform layer.
+// These replace the functions of the platform layer, which are weak.
 std::string platform::ModuleDirectory() {
     return ++lookups, libraries;
 }
@@ -103,7 +103,7 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
     std::remove(registry.c_str());
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
 
-    // It takes more than a look at the two files only when one of them has changed.
+    // As long as neither file changes, a look at their state is enough.
     SetRegistry({{"AutotestFacadeAssembly", "1"}});
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     for (const char* directory : {"", PRODUCT_INFO_DIRECTORY}) {

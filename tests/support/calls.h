@@ -13,7 +13,7 @@
 #include "tests/support/module.h"
 #include "tests/support/sampler.h"
 
-// What it takes to call any method of any interface, knowing nothing but its row.
+// Everything that is needed to call any method of any interface, given only its row.
 namespace test {
 
 using namespace yva::remoting;
@@ -113,7 +113,7 @@ private:
     std::optional<CallAbstraction6> call_;
 };
 
-// Where a call ends: a connection that keeps the request and answers with a reply that was laid out for it.
+// A connection where calls end: it keeps the request, and answers with a prepared reply.
 class RecordingConnection final : public host::ConnectionBase {
 public:
     explicit RecordingConnection(AnyObject& object) : object_(object) {}
@@ -187,8 +187,8 @@ inline yva::intrusive_ptr<yva::IObject> MakeProxy(host::Host& host, RecordingCon
     return proxy;
 }
 
-// A call on any interface: from a proxy over a connection to a stub, whose target is a second proxy on a recording
-// connection.
+// Calls any interface: a proxy calls a stub through a connection, and the target of the stub is a second proxy, whose
+// calls end on a recording connection.
 class Relay {
 public:
     Relay(host::Host& host, const ProxyStubTableRow& interface, const host::ConnectionOptions& options)

@@ -24,7 +24,7 @@ bool Refuse() {
 
 }  // namespace
 
-// The linker leads every call of malloc in the module and the host here.
+// The linker makes every call of malloc in the module and the host end up here.
 extern "C" void* __real_malloc(std::size_t size);
 extern "C" void* __wrap_malloc(std::size_t size) {
     return Refuse() ? nullptr : __real_malloc(size);

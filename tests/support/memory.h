@@ -4,8 +4,8 @@ namespace test {
 
 enum class Refusal { OfOne, OfAll };
 
-// While it exists, the calling thread gets so many more blocks of memory and then one is refused, or all are, wherever
-// it asks for them.
+// Limits the memory of the calling thread as long as it exists:
+// after so many more blocks, the next one is refused, or all are.
 class MemoryLimit {
 public:
     explicit MemoryLimit(long blocks, Refusal refusal = Refusal::OfAll);

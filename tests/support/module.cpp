@@ -15,7 +15,7 @@
 namespace test {
 namespace {
 
-// Records that the module keeps without a description. This host describes them, as ones without members.
+// Records that the module holds but doesn't describe. Here the host describes them, as records without members.
 template <class... Types>
 struct HostTypes {
     template <class T>

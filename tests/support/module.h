@@ -7,8 +7,8 @@
 #include "yva/rtl/module.h"
 #include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
 
-// The module that the tests are linked with, as a host sees it, and behind its exports. It also has the component of
-// the tests' own in which every form of arguments occurs.
+// The module that the tests are linked with. It also has a component from tests/definitions, with arguments of every
+// form, and the host's own descriptions of records.
 namespace test {
 
 extern const host::Module module;

@@ -15,8 +15,8 @@ class TraceStream;
 
 // The framework's exceptions. They stay inside the module: every interface boundary turns them into result codes.
 //
-// People recognise a fault by what the trace shows of it, so that is fixed. Even the file and the line are: they are no
-// places in these sources.
+// People recognise a fault by what the trace shows of it, so that is fixed.
+// Even the file and the line are: they are no places in these sources.
 class Exception : public std::exception {
 public:
     Exception(const char* file, std::uint32_t line, string16_t message = {})
@@ -128,8 +128,8 @@ struct TraceContext {
 // The same, and writes the exception into the trace.
 result_t TraceCurrentException(const TraceContext& context);
 
-// Resizes a text without throwing. The result is OutOfMemory if memory runs out, and UnspecifiedError for any other
-// failure.
+// Resizes a text without throwing. The result is OutOfMemory if
+// memory runs out, and UnspecifiedError for any other failure.
 result_t TryResizeString(string16_t& text, std::size_t size) noexcept;
 
 // Writes an exception and its causes.

@@ -82,8 +82,8 @@ struct SimpleObjectFactory {
     }
 };
 
-// For objects in the host's memory: everything that a class factory makes. They hold a reference to the allocator that
-// their block came from.
+// For objects in the host's memory: everything that a class factory makes.
+// They hold a reference to the allocator that their block came from.
 struct LocatorObjectFactory {
     template <class T, class... Arguments>
     static T* Create(const abi_v1_allocator& allocator, Arguments&&... arguments) {

@@ -16,8 +16,8 @@ namespace yva::types {
 // The framework's string. Records hold it, and hosts read and write it in place: its layout is shared with them.
 // Short texts lie in the string itself, longer ones in a block from its allocator. A zero follows every text.
 //
-// A string that is copied or moved from another one also takes over its allocator. All other operations keep the
-// allocator.
+// A string that is copied or moved from another one also takes
+// over its allocator. All other operations keep the allocator.
 template <class Unit>
 class basic_string_t {
     using view = std::basic_string_view<Unit>;

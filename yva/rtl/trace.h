@@ -11,8 +11,8 @@
 
 namespace yva {
 
-// Writes one line into a buffer that the tracer lends. Writing never fails: if there is no room, it leaves something
-// out.
+// Writes one line into a buffer that the tracer lends. Writing
+// never fails: if there is no room, it leaves something out.
 class TraceStream {
 public:
     struct Format : FormatSpec {

@@ -9,10 +9,10 @@
 #include "serialization/describe.h"
 #include "yva/util/rtl_impl/remote/host_services.h"
 
-// How the arguments of a call travel. Both sides hold every argument in a slot of the same layout, and constant tables
-// tell the host's serializer what the slots contain. All of it follows from the C++ type and the direction of an
-// argument. A new kind of argument is a new Transfer, with a form if it needs more on its way than being written and
-// read.
+// How the arguments of a call travel. Both sides hold every argument in a slot of the same
+// layout, and constant tables tell the host's serializer what the slots contain. All of it
+// follows from the C++ type and the direction of an argument. A new kind of argument is a
+// new Transfer, with a form if it needs more on its way than being written and read.
 namespace yva::remoting {
 
 // One argument of a call. Where the call is made, the fields hold
@@ -153,9 +153,9 @@ constexpr bool Travels(Direction direction, Direction way) {
     return (static_cast<int>(direction) & static_cast<int>(way)) != 0;
 }
 
-// Transfer<T> says all about a parameter of type T, T& or const T&: how the proxy puts it into a slot (Bind), how each
-// side describes it to the serializer (Sent, Received), what the stub keeps for it (Kept), and how the target gets it
-// (Take).
+// Transfer<T> says all about a parameter of type T, T& or const T&: how the proxy
+// puts it into a slot (Bind), how each side describes it to the serializer (Sent,
+// Received), what the stub keeps for it (Kept), and how the target gets it (Take).
 template <class T>
 struct ValueTransfer {
     using Plain = std::conditional_t<std::is_enum_v<T>, std::uint32_t, T>;

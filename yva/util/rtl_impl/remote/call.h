@@ -5,9 +5,9 @@
 #include "yva/util/rtl_impl/remote/arguments.h"
 #include "yva/util/rtl_impl/remote/methods.h"
 
-// What both sides of a call do with its arguments, guided by the tables of the method's signature. The steps in
-// capitals are those of ArgumentForm. Each runs for every argument whose form has it, and the first that fails ends the
-// call.
+// What both sides of a call do with its arguments, guided by the tables of the
+// method's signature. The steps in capitals are those of ArgumentForm. Each runs
+// for every argument whose form has it, and the first that fails ends the call.
 //
 //     calling side (proxy_base_impl.cpp)            serving side (stub_base_impl.cpp)
 //
@@ -124,8 +124,8 @@ private:
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
                        const TypeDescriptor* list, std::span<const std::uint8_t>& data);
 
-// A call where it is made: the slots lead to the caller's own variables. Only a few arguments need a value of their
-// own.
+// A call where it is made: the slots lead to the caller's own
+// variables. Only a few arguments need a value of their own.
 class ArgumentsAbstraction6 : public ArgumentMarshalContext {
 public:
     using ArgumentMarshalContext::ArgumentMarshalContext;

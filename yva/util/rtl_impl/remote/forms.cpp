@@ -74,8 +74,8 @@ result_t CreateRecordBySerId(ArgumentMarshalContext& call, std::uint32_t request
     return refuse(code, "YVA remoting: cannot create an instance of the structure with serid ");
 }
 
-// If a record only comes back, the request names the type of the caller's one. The target gets a new record of that
-// type.
+// If a record only comes back, the request names the type of
+// the caller's one. The target gets a new record of that type.
 result_t AcceptAnyRecord(ArgumentMarshalContext& call, const RemoteArgument3& argument, ArgumentSlot& slot) {
     auto& record = *static_cast<any_struct_t*>(slot.value);
     if (argument.direction == Out) {
@@ -101,9 +101,9 @@ using Call = ArgumentMarshalContext;
 using Argument = RemoteArgument3;
 using Slot = ArgumentSlot;
 
-// A record by reference is never missing: not for the target, nor for the caller of a method that has succeeded. The
-// reply has to be read into the caller's own record, so its address is kept at the start of the argument's room
-// meanwhile.
+// A record by reference is never missing: not for the target, nor for the caller
+// of a method that has succeeded. The reply has to be read into the caller's own
+// record, so its address is kept at the start of the argument's room meanwhile.
 constexpr ArgumentForm record = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
@@ -248,8 +248,8 @@ constinit const ArgumentForm anyReference = [] {
     return form;
 }();
 
-// The caller names the type of the record, and treats what comes back as one of that type. So it gets there only after
-// a check.
+// The caller names the type of the record, and treats what comes
+// back as one of that type. So it gets there only after a check.
 constinit const ArgumentForm ownedRecord = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {

@@ -40,8 +40,8 @@ struct ISerializer : IObject {
         IObject* owner;  // may be set by the serializer; the caller releases it
     };
 
-    // Writes into the caller's buffer. If that is too small, or MeasureOnly is set, sets the size that it needs and
-    // answers BufferTooSmall.
+    // Writes into the caller's buffer. If that is too small, or MeasureOnly
+    // is set, sets the size that it needs and answers BufferTooSmall.
     virtual result_t SerializeInto(const Target* source, std::uint32_t reserved, std::uint8_t** buffer,
                                    std::uint32_t* size, std::uint32_t flags) = 0;
     virtual result_t Serialize(const void* object, const TypeDescriptor* type, IAllocator* allocator,

@@ -18,8 +18,8 @@ struct CallPriority {
 
     std::uint8_t codes[4] = {};
 
-    // Reads the selected parts of the calling thread, and returns those that are lowered. If none is, nothing changes
-    // here.
+    // Reads the selected parts of the calling thread, and returns
+    // those that are lowered. If none is, nothing changes here.
     std::uint16_t Capture(std::uint16_t parts);
     // Lowers those of the selected parts of the calling thread that are lowered here, and returns them.
     std::uint16_t Apply(std::uint16_t parts) const;

@@ -11,8 +11,8 @@
 // The factories that make proxies and stubs for a host, from the table of a component's interfaces.
 namespace yva::remoting {
 
-// The row of an interface, made of its proxy class and its methods. An interface with calls that are written by hand
-// also has its own stub.
+// The row of an interface, made of its proxy class and its methods. An
+// interface with calls that are written by hand also has its own stub.
 template <class Interface, class Proxy, class Stub = StubObject3>
 constexpr ProxyStubTableRow MakeProxyStubRow(std::span<const MethodRow> methods) {
     static_assert(sizeof(Proxy) == ProxyBase6::proxySize());

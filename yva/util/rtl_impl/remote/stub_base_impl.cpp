@@ -111,8 +111,8 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
     return WriteReply(header, call, reply);
 }
 
-// What comes before and after the target's turn is inline, because it has only one caller: that saves a few
-// nanoseconds.
+// What comes before and after the target's turn is inline,
+// because it has only one caller: that saves a few nanoseconds.
 inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbstraction6& call,
                                          SequentialRopeStreamReader& reader) const {
     result_t code = ReadNullFlags(reader, call);
