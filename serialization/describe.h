@@ -24,7 +24,7 @@ struct ValueKind {
 
 template <class T>
 inline constexpr ValueKind kindOf = [] {
-    static_assert(std::is_enum_v<T>, "this type cannot be described");
+    static_assert(std::is_enum_v<T>, "this type needs a kindOf, by which hosts know it");
     return ValueKind{kind::U32};
 }();
 template <>
