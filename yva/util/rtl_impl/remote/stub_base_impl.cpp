@@ -103,7 +103,8 @@ result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, co
 
     if (const result_t code = ReadRequest(header, call, reader); Failed(code)) return code;
     try {
-        call.answer = CallTarget(method, slots + 1, context);
+        call.answer = method.controller == Controller::None ? method.call(target(), slots + 1)
+                                                            : CallWithController(method, slots + 1, context);
     } catch (...) {
         TraceCall(ITracer::Calls, {header}, "Invoked method has thrown an exception");
         return result::CallFailed;
@@ -167,9 +168,7 @@ result_t StubObject3::InvokeHandmade(const RemoteCallHeader&, const Node&, rope_
     return result::MethodNotFound;
 }
 
-result_t StubObject3::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
-    if (method.controller != Controller::Impersonate) return method.call(target(), arguments);
-
+result_t StubObject3::CallWithController(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
     // The method runs without an impersonation only if the host says that there is no identity to take on.
     static constexpr result_t none[] = {result::InterfaceNotSupported, result::NotSupported, result::NotImplemented,
                                         result::NotFound};
@@ -249,11 +248,12 @@ EventSubscriberStubController::~EventSubscriberStubController() {
     ReleaseTarget();  // while the subscribers are still there: it may call them as it ends
 }
 
-result_t EventSubscriberStubController::CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
-    const bool subscribes = method.controller == Controller::Subscribe;
-    if (!subscribes && method.controller != Controller::Unsubscribe) {
-        return StubObject3::CallTarget(method, arguments, context);
+result_t EventSubscriberStubController::CallWithController(const MethodRow& method, ArgumentSlot* arguments,
+                                                           IObject* context) {
+    if (method.controller == Controller::Impersonate) {
+        return StubObject3::CallWithController(method, arguments, context);
     }
+    const bool subscribes = method.controller == Controller::Subscribe;
     auto* object = static_cast<IObject*>(arguments[0].value);
     if (!object) return method.call(target(), arguments);
 

@@ -55,8 +55,8 @@ protected:
     // Serves the calls that are written by hand. Their method ids are higher than those of all others.
     virtual result_t InvokeHandmade(const RemoteCallHeader& header, const rope_v1::Node& request,
                                     rope_v1::Writer& reply, IObject* context);
-    // Calls the target's method, under the caller's identity or as a subscription where the definition says so.
-    virtual result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context);
+    // Calls a method that runs under the caller's identity or is a subscription.
+    virtual result_t CallWithController(const MethodRow& method, ArgumentSlot* arguments, IObject* context);
 
     IServiceLocator* locator() const { return locator_.get(); }
     IObject* target() const { return target_.get(); }
@@ -93,7 +93,7 @@ public:
     result_t ReleaseHeldObjects() override;
 
 protected:
-    result_t CallTarget(const MethodRow& method, ArgumentSlot* arguments, IObject* context) override;
+    result_t CallWithController(const MethodRow& method, ArgumentSlot* arguments, IObject* context) override;
 
 private:
     struct Subscriber {
