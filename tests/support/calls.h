@@ -39,7 +39,7 @@ public:
         std::align(storageAlignment, signature.storageSize, aligned, space);
         supplies_.Init(host.services(true));
         call_.emplace(supplies_, nullptr, signature, slots_, aligned);
-        EXPECT_EQ(call_->Do(&ArgumentForm::prepare), Ok);
+        EXPECT_EQ(call_->Do<&ArgumentForm::prepare>(), Ok);
     }
 
     ArgumentSlot* slots() { return slots_ + 1; }

@@ -48,16 +48,6 @@ void* ArgumentMarshalContext::Construct(const RemoteArgument3& argument) const {
     return value;
 }
 
-result_t ArgumentMarshalContext::DoForEach(ArgumentForm::Step ArgumentForm::*step) {
-    for (std::uint32_t left = signature.formed; left != 0; left &= left - 1) {
-        const RemoteArgument3& argument = signature.arguments[std::countr_zero(left)];
-        if (!(argument.form->*step)) continue;
-        const result_t code = (argument.form->*step)(*this, argument, slots[argument.position]);
-        if (Failed(code)) return code;
-    }
-    return result::Ok;
-}
-
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context) {
     if (!context.supplies.NullsSupported()) return result::Ok;
     const result_t code = reader.ReadTrailingWord(context.nullFlags);

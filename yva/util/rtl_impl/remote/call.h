@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstddef>
 
 #include "yva/util/rtl_impl/remote/arguments.h"
@@ -81,13 +82,20 @@ struct ArgumentMarshalContext {
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     void* Construct(const RemoteArgument3& argument) const;
-    // Does a step for every argument whose form has it, up to the first that fails.
-    result_t Do(ArgumentForm::Step ArgumentForm::*step) { return signature.formed == 0 ? result::Ok : DoForEach(step); }
+    // Does a step for every argument whose form has it, up to the first that fails. Each step has code of its own,
+    // because the processor predicts its branches better then.
+    template <ArgumentForm::Step ArgumentForm::*step>
+    result_t Do() {
+        for (std::uint32_t left = signature.formed; left != 0; left &= left - 1) {
+            const RemoteArgument3& argument = signature.arguments[std::countr_zero(left)];
+            if (!(argument.form->*step)) continue;
+            const result_t code = (argument.form->*step)(*this, argument, slots[argument.position]);
+            if (Failed(code)) return code;
+        }
+        return result::Ok;
+    }
     void MarkNull(const RemoteArgument3& argument) { nullFlags |= 1u << argument.position; }
     bool IsNull(const RemoteArgument3& argument) const { return (nullFlags >> argument.position & 1) != 0; }
-
-private:
-    result_t DoForEach(ArgumentForm::Step ArgumentForm::*step);
 };
 
 // Reads the word that follows the arguments of a message and says which of them are null. There is none on connections

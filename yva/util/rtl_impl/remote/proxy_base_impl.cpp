@@ -54,7 +54,7 @@ result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::u
 // The two halves of a call are inline, because they have only one caller: that saves a few nanoseconds.
 inline result_t ProxyBase6::SendRequest(const RemoteCallHeader& header, ArgumentsAbstraction6& call,
                                         rope_v1::Writer& reply) const {
-    if (const result_t code = call.Do(&ArgumentForm::send); Failed(code)) {
+    if (const result_t code = call.Do<&ArgumentForm::send>(); Failed(code)) {
         TraceCall(header, "Cannot marshal input arguments. errCode = ", ResultNotation{code});
         return result::CallFailed;
     }
@@ -113,7 +113,7 @@ inline result_t ProxyBase6::ReadReply(const RemoteCallHeader& header, ArgumentsA
                   " bytes, while reply size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    code = call.Do(&ArgumentForm::receive);
+    code = call.Do<&ArgumentForm::receive>();
     if (Failed(code)) {
         TraceCall(header, "Failed to demarshal output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;

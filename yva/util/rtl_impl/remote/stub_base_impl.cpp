@@ -123,7 +123,7 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
         return result::CallFailed;
     }
     std::span<const std::uint8_t> data;
-    code = call.Do(&ArgumentForm::prepare);
+    code = call.Do<&ArgumentForm::prepare>();
     if (Succeeded(code)) code = reader.Rest(data);
     if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.servedRequest, data);
     if (Failed(code)) {
@@ -135,7 +135,7 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
                   reader.total() - data.size(), " bytes, while data size is ", reader.total(), " bytes");
         return result::ReplyFailed;
     }
-    code = call.Do(&ArgumentForm::accept);
+    code = call.Do<&ArgumentForm::accept>();
     if (Failed(code)) {
         TraceCall(ITracer::Calls, {header}, "Failed to demarshal input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
@@ -150,7 +150,7 @@ inline result_t StubObject3::WriteReply(const RemoteCallHeader& header, CallAbst
         TraceCall(ITracer::Calls, {header}, text, ", errCode = ", ResultNotation{code});
         return result::ReplyFailed;
     };
-    result_t code = call.Do(&ArgumentForm::answer);
+    result_t code = call.Do<&ArgumentForm::answer>();
     if (Failed(code)) return fail("Failed to marshal output arguments", code);
     SerializedArguments data(*this);
     code = data.Write(call.slots, call.signature.servedReply);
