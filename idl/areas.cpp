@@ -5,7 +5,7 @@
 namespace idl {
 namespace {
 
-// The C++ namespace that a row names, or an empty text if it names a type.
+// The full name of the namespace that a row names; empty if it names none.
 std::string AreaOf(const Program& program, const Table::Row& row) {
     if (!row.type.arguments.empty()) return {};
     const std::string area = row.space + "::" + row.type.name;
@@ -32,7 +32,7 @@ void AddArea(const Program& program, const std::string& area, const Position& at
                 const Type& value = isPolicy ? type.arguments[0] : type;
                 if (value.symbol->kind == Symbol::Any) continue;
                 const Symbol* policy = program.FindPolicy(value);
-                if (!policy) throw Error(value.at, "'" + value.name + "' has no policy value, and this area lists it");
+                if (!policy) Refuse(value, "has no policy value, and this area lists it");
                 // Hosts expect a row for every policy value of a list of any records.
                 const bool always =
                     isPolicy && !value.arguments.empty() && value.arguments[0].symbol->kind == Symbol::Any;

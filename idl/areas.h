@@ -4,12 +4,12 @@
 
 namespace idl {
 
-// An area is a C++ namespace in the list of a registry. It stands for the records in it, and for the policy values of
-// all types that their members have.
+// An area is a C++ namespace in the list of a registry. It stands for the records in that namespace, and for the policy
+// values of all types that their members have.
 
 bool IsArea(const Program& program, const Table::Row& row);
 
-// Replaces the areas of a table by the rows that they stand for: first all records, then all policy values.
+// Replaces the areas of a table by their rows. The records of the whole table come first, then all policy values.
 void ReplaceAreas(const Program& program, Table& table, Faults& faults);
 
 }  // namespace idl

@@ -1,6 +1,7 @@
 #include "idl/check.h"
 
 #include <algorithm>
+#include <cctype>
 #include <set>
 
 #include "idl/layout.h"
@@ -10,55 +11,48 @@
 namespace idl {
 namespace {
 
-const std::set<std::string> cppWords = {
-    "alignas",     "alignof",  "and",        "and_eq",    "asm",       "auto",         "bitand",
-    "bitor",       "bool",     "break",      "case",      "catch",     "char",         "char16_t",
-    "char32_t",    "char8_t",  "class",      "co_await",  "co_return", "co_yield",     "compl",
-    "concept",     "const",    "const_cast", "consteval", "constexpr", "constinit",    "continue",
-    "decltype",    "default",  "delete",     "do",        "double",    "dynamic_cast", "else",
-    "enum",        "explicit", "export",     "extern",    "false",     "float",        "for",
-    "friend",      "goto",     "if",         "inline",    "int",       "long",         "mutable",
-    "namespace",   "new",      "noexcept",   "not",       "not_eq",    "nullptr",      "operator",
-    "or",          "or_eq",    "private",    "protected", "public",    "register",     "reinterpret_cast",
-    "requires",    "return",   "short",      "signed",    "sizeof",    "static",       "static_assert",
-    "static_cast", "struct",   "switch",     "template",  "this",      "thread_local", "throw",
-    "true",        "try",      "typedef",    "typeid",    "typename",  "union",        "unsigned",
-    "using",       "virtual",  "void",       "volatile",  "wchar_t",   "while",        "xor",
-    "xor_eq"};
+// The words of C++, each between blanks.
+const std::string cppWords =
+    " alignas alignof and and_eq asm auto bitand bitor bool break case catch char char16_t char32_t char8_t class "
+    "co_await co_return co_yield compl concept const const_cast consteval constexpr constinit continue decltype "
+    "default delete do double dynamic_cast else enum explicit export extern false float for friend goto if inline "
+    "int long mutable namespace new noexcept not not_eq nullptr operator or or_eq private protected public register "
+    "reinterpret_cast requires return short signed sizeof static static_assert static_cast struct switch template "
+    "this thread_local throw true try typedef typeid typename union unsigned using virtual void volatile wchar_t "
+    "while xor xor_eq ";
 
 class Checker {
 public:
     Checker(const Program& program, Faults& faults) : program_(program), faults_(faults) {}
 
     void Run() {
-        std::set<std::string> spaces;
+        if (!CheckCircles(program_, faults_)) return;  // the rest would follow them for ever
+        std::set<std::string> spaces = {"std", "yva"};
+        for (const auto& file : program_.files()) {
+            if (!spaces.insert(file->component).second) continue;
+            faults_.Collect([&] { CheckName({program_.root() + "/" + file->component}, file->component); });
+        }
         ForEachDefinition([&](const Definition& definition) {
-            const std::string& space = definition.space;
-            spaces.insert(space);
-            for (std::size_t at = 0; (at = space.find("::", at)) != space.npos; ++at)
-                spaces.insert(space.substr(0, at));
+            const std::string name = definition.cppName();
+            for (std::size_t at = 0; (at = name.find("::", at)) != name.npos; ++at) spaces.insert(name.substr(0, at));
         });
         ForEachDefinition([&](const Definition& definition) {
             faults_.Collect([&] {
                 CheckName(definition.at, definition.name);
-                if (("::" + definition.space + "::").find("::" + definition.name + "::") != std::string::npos) {
-                    throw Error(definition.at, "'" + definition.name + "' is the name of the namespace that it is in");
-                }
-                if (spaces.contains(definition.cppName())) {
-                    throw Error(definition.at, "'" + definition.cppName() + "' is a namespace, too");
+                // Generated code names everything from its outermost namespace on, and would find this instead.
+                for (const std::string& name : {definition.name, definition.cppName()}) {
+                    if (spaces.contains(name)) throw Error(definition.at, "'" + name + "' is a namespace, too");
                 }
             });
         });
         for (const auto& file : program_.files()) {
-            for (const Table& table : file->registries) CheckTable(table);
-            for (const Table& table : file->factories) CheckTable(table);
+            for (const Table& table : file->tables) CheckTable(table);
         }
         for (const auto& file : program_.files()) {
             for (const Record& record : file->records) CheckRecord(record);
             for (const Interface& interface : file->interfaces) CheckInterface(interface);
             for (const PolicyType& type : file->policyTypes) CheckPolicyType(type);
         }
-        CheckCircles(program_, faults_);
     }
 
 private:
@@ -73,15 +67,14 @@ private:
     }
 
     static void CheckName(const Position& at, const std::string& name) {
-        if (cppWords.contains(name)) throw Error(at, "'" + name + "' is a word of C++ and cannot be a name");
+        const bool fits = std::ranges::all_of(name, [](unsigned char c) { return std::isalnum(c) || c == '_'; }) &&
+                          !std::isdigit(static_cast<unsigned char>(name[0]));
+        if (!fits || cppWords.find(" " + name + " ") != cppWords.npos) {
+            throw Error(at, "'" + name + "' cannot be a name in C++");
+        }
     }
 
-    static void CheckMemberName(const Definition& owner, const Position& at, const std::string& name) {
-        CheckName(at, name);
-        if (name == owner.name) throw Error(at, "nothing in '" + name + "' can have the same name");
-    }
-
-    // Hosts know everything by its id alone, so no two definitions can have the same one.
+    // Hosts know everything by its id alone, so no two definitions share one.
     void Claim(std::uint32_t id, const Position& at) {
         if (id == 0) return;
         const auto [taken, isNew] = ids_.emplace(id, at);
@@ -90,54 +83,49 @@ private:
     }
 
     void CheckTable(const Table& table) {
-        const std::string what = table.ofRecords ? "record with a descriptor" : "interface with methods";
         faults_.Collect([&] {
             Claim(table.classId, table.at);
-            if (table.rows.empty()) throw Error(table.at, "there is no " + what + " for this table");
+            if (table.rows.empty()) throw Error(table.at, "this table is empty");
         });
         for (const Table::Row& row : table.rows) {
-            const Symbol* symbol = row.type.symbol;
-            if (!symbol) continue;
-            const bool isRecord = symbol->record && !symbol->record->idOnly && !symbol->record->undescribed;
-            const bool fits = table.ofRecords ? isRecord || symbol->kind == Symbol::Policy
-                                              : symbol->interface && !symbol->interface->idOnly;
-            if (fits) {
-                listed_.insert(symbol);
-            } else {
-                const bool isInterface = table.ofRecords && symbol->interface;
-                faults_.Add(row.type.at, "'" + row.type.name + "' is " +
-                                             (isInterface ? "an interface: write 'row interface' before it, or list it "
-                                                            "behind 'proxies'"
-                                                          : "no " + what));
-            }
+            if (row.type.symbol) faults_.Collect([&] { CheckRow(row.type, *row.type.symbol, table.ofRecords); });
         }
     }
+    void CheckRow(const Type& type, const Symbol& symbol, bool ofRecords) {
+        const bool isDescribed =
+            symbol.kind == Symbol::Policy || (symbol.record && !symbol.record->idOnly && !symbol.record->undescribed);
+        const bool isServed = symbol.interface && !symbol.interface->idOnly;
+        if (ofRecords && symbol.interface)
+            Refuse(type, "is an interface: list it after 'proxies', or write 'row interface'");
+        if (ofRecords && !isDescribed) Refuse(type, "is not a record with a descriptor");
+        if (!ofRecords && !isServed) Refuse(type, "is not an interface with methods");
+        listed_.insert(&symbol);
+    }
 
-    // Without this, only a host would notice that a row is missing.
+    // Only a host would notice that a row was forgotten.
     void CheckListed(const Definition& definition, bool belongs) {
         const bool isListed = listed_.contains(program_.Find(definition.cppName()));
         if (definition.unlisted && isListed) {
-            throw Error(definition.at, "'" + definition.name + "' is called unlisted, but stands in a table");
+            Refuse(definition, "is marked unlisted, but is in a table");
         }
         if (belongs && !definition.unlisted && !isListed) {
-            throw Error(definition.at,
-                        "'" + definition.name +
-                            "' stands in no table: add a row for it, or call it unlisted if no host has to find it");
+            Refuse(definition, "is in no table: add a row for it, or mark it unlisted if no host has to find it");
         }
     }
 
     static void CheckTypeId(std::uint32_t id, const Position& at) {
-        if (id <= 0xff) throw Error(at, "a type id is above 0xff");
+        if (id != 0 && id <= 0xff) throw Error(at, "type ids start at 0x100");
     }
 
     void CheckPolicyType(const PolicyType& type) {
         faults_.Collect([&] {
             Claim(type.id, type.at);
             CheckTypeId(type.id, type.at);
-            if (!type.value.symbol || listed_.contains(program_.FindPolicy(type.value))) return;
-            const std::string value = Text(type.value);
-            throw Error(type.at,
-                        "the policy value of '" + value + "' is in no table: add 'row policy<" + value + ">;'");
+            const bool isListed = !type.value.symbol || listed_.contains(program_.FindPolicy(type.value));
+            if (!isListed)
+                throw Error(type.at, "the policy value of '" + type.value.name +
+                                         "' is in no registry: list it in one, or write 'row policy<T>;' after one "
+                                         "without braces");
         });
     }
 
@@ -145,23 +133,23 @@ private:
         faults_.Collect([&] {
             if (!record.twin) Claim(record.id, record.at);
             if (record.twin && !ids_.contains(record.id)) throw Error(record.at, "no record before it has this id");
-            if (!record.faulty) CheckTypeId(record.id, record.at);
+            CheckTypeId(record.id, record.at);
         });
-        faults_.Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed && !record.faulty); });
+        faults_.Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed); });
         if (record.base && record.base->symbol && !record.base->symbol->record) {
-            faults_.Add(record.base->at, "'" + record.base->name + "' is no record");
+            faults_.Add(record.base->at, "'" + record.base->name + "' is not a record");
         }
-        std::set<std::string> names = {"serid", "immovable",
-                                       "typeDescriptor"};  // other members of the generated struct
+        std::set<std::string> names = {record.name, "serid", "immovable", "typeDescriptor"};  // what every struct has
         for (const Field& field : record.fields) {
             faults_.Collect([&] {
-                CheckMemberName(record, field.type.at, field.name);
+                CheckName(field.type.at, field.name);
                 if (!field.name.empty() && !names.insert(field.name).second) {
-                    throw Error(field.type.at, "'" + record.name + "' has a member '" + field.name + "' already");
+                    throw Error(field.type.at, "the name '" + field.name + "' is taken in '" + record.name + "'");
                 }
                 CheckValue(field.type);
-                if (field.helperless && field.type.length == 0) Refuse(field.type, "is no array: it has no helper");
-                if (field.value) Expression(field.type, *field.value);
+                if (field.helperless && field.type.length == 0)
+                    Refuse(field.type, "is no array, so it can't be helperless");
+                if (field.value && field.type.symbol) Expression(field.type, *field.value);
             });
         }
         for (const Override& other : record.overrides) {
@@ -179,13 +167,18 @@ private:
 
     void CheckInterface(const Interface& interface) {
         faults_.Collect([&] { Claim(interface.id, interface.at); });
-        faults_.Collect([&] { CheckListed(interface, !interface.idOnly && !interface.faulty); });
+        faults_.Collect([&] { CheckListed(interface, !interface.idOnly); });
         if (interface.base && interface.base->symbol && !interface.base->symbol->interface) {
-            faults_.Add(interface.base->at, "'" + interface.base->name + "' is no interface");
+            faults_.Add(interface.base->at, "'" + interface.base->name + "' is not an interface");
             return;
         }
-        std::set<std::string> names = {"AddRef", "Release", "QueryInterface"};
-        const std::size_t inherited = CollectMethodNames(interface, names);
+        std::set<std::string> names = {interface.name,   "iid",  "remoting", "AddRef", "Release",
+                                       "QueryInterface", "Call", "Uncarried"};  // proxies have the last two
+        std::size_t inherited = 0;
+        for (const Interface* base = BaseOf(interface); base; base = BaseOf(*base)) {
+            for (const Method& method : base->methods) names.insert(method.name);
+            inherited += base->methods.size();
+        }
         for (std::size_t i = 0; i < interface.methods.size(); ++i) {
             const Method& method = interface.methods[i];
             faults_.Collect([&] { CheckMethod(interface, method, inherited + i, names); });
@@ -193,39 +186,26 @@ private:
         }
     }
 
-    // Adds the names of inherited methods, and returns their number.
-    static std::size_t CollectMethodNames(const Interface& interface, std::set<std::string>& names) {
-        if (!interface.base || !interface.base->symbol || !interface.base->symbol->interface) return 0;
-        const Interface& base = *interface.base->symbol->interface;
-        if (&base == &interface) return 0;
-        for (const Method& method : base.methods) names.insert(method.name);
-        return base.methods.size() + CollectMethodNames(base, names);
-    }
-
     void CheckMethod(const Interface& interface, const Method& method, std::size_t position,
                      std::set<std::string>& names) {
-        CheckMemberName(interface, method.at, method.name);
+        if (method.hasName()) CheckName(method.at, method.name);
         if (!method.hasName() && method.name != std::to_string(position) && !interface.faulty) {
             throw Error(method.at, "this is method " + std::to_string(position) + ", not " + method.name);
         }
         if (!names.insert(method.name).second) {
-            throw Error(method.at, "'" + interface.name + "' has a method '" + method.name + "' already");
+            throw Error(method.at, "the name '" + method.name + "' is taken in '" + interface.name + "'");
         }
         if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
         if (method.controller != Method::Subscribe && method.controller != Method::Unsubscribe) return;
-        const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == Argument::In &&
-                                     method.arguments[0].type.symbol &&
-                                     method.arguments[0].type.symbol->kind == Symbol::Interface;
+        const bool takesSubscriber =
+            method.arguments.size() == 1 && method.arguments[0].direction == Argument::In &&
+            (!method.arguments[0].type.symbol || method.arguments[0].type.symbol->kind == Symbol::Interface);
         if (interface.methods.size() < 2 || !takesSubscriber) {
             throw Error(method.at, "a subscription has at least two methods, each with the subscriber as its argument");
         }
     }
 
-    [[noreturn]] static void Refuse(const Type& type, const std::string& why) {
-        throw Error(type.at, "'" + type.name + "' " + why);
-    }
-
-    // A member of a record, or an argument, which may also be of a type that only arguments have.
+    // What holds for members and arguments; arguments have some types of their own.
     static void CheckValue(const Type& type, bool isArgument = false) {
         if (!type.symbol) return;
         const Symbol& symbol = *type.symbol;
@@ -264,7 +244,7 @@ private:
             Refuse(type, "can only be out owned<T>*");
         }
         const bool goesByValue = GoesByValue(type);
-        if (type.suffix == '&' && (!goesByValue || !in)) Refuse(type, "needs no &");
+        if (type.suffix == '&' && (!goesByValue || !in)) Refuse(type, "can't have an &");
         if (argument.copied && (goesByValue || !in || type.suffix != 0)) Refuse(type, "cannot be copied");
     }
 

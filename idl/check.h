@@ -4,7 +4,7 @@
 
 namespace idl {
 
-// Finds the faults that the C++ compiler would let pass, or would report without naming the definition.
+// Finds the faults that the C++ compiler would miss, or report in generated code only.
 void Check(const Program& program, Faults& faults);
 
 }  // namespace idl

@@ -8,18 +8,24 @@
 
 namespace idl {
 
-// A fault in a definition. It ends the work on the statement that it is in.
+// A fault in a definition. It ends the work on the statement or the definition that has it.
 class Error : public std::runtime_error {
 public:
     Error(Position where, const std::string& what) : std::runtime_error(what), at(std::move(where)) {}
     Position at;
 };
 
-// All faults of a run. The work goes on after each one, so that a single run reports them all.
+// Throws an error about something with a name: "'NAME' WHY".
+template <class Named>
+[[noreturn]] void Refuse(const Named& what, const std::string& why) {
+    throw Error(what.at, "'" + what.name + "' " + why);
+}
+
+// All faults of a run. Work goes on after each one, so that one run reports them all.
 class Faults {
 public:
     void Add(const Position& at, const std::string& what) { faults_.emplace(at, what); }
-    // Does something that may find a fault. True if it found none.
+    // Does some work and keeps the fault that it throws. Returns whether there was none.
     template <class Work>
     bool Collect(Work work) {
         try {
@@ -31,11 +37,18 @@ public:
         }
     }
     bool empty() const { return faults_.empty(); }
-    // One line for each fault, as C++ compilers write them, sorted by file and line.
-    std::string Text() const;
+    // One line for each, as a C++ compiler reports them, in the order of the files.
+    std::string Text() const {
+        std::string text;
+        for (const auto& [at, what] : faults_) {
+            text +=
+                at.file + ":" + std::to_string(at.line) + ":" + std::to_string(at.column) + ": error: " + what + "\n";
+        }
+        return text;
+    }
 
 private:
-    std::set<std::pair<Position, std::string>> faults_;  // a set: a fault may be found twice
+    std::set<std::pair<Position, std::string>> faults_;  // in order, and each once even if it is found twice
 };
 
 }  // namespace idl

@@ -11,9 +11,8 @@ std::uint32_t RoundUp(std::uint32_t size, std::uint32_t align) {
 
 // An empty record takes no room as a base.
 bool IsEmpty(const Record& record) {
-    return record.fields.empty() && !record.polymorphic &&
-           (!record.base || !record.base->symbol || !record.base->symbol->record ||
-            IsEmpty(*record.base->symbol->record));
+    const Record* base = BaseOf(record);
+    return record.fields.empty() && !record.polymorphic && (!base || IsEmpty(*base));
 }
 
 }  // namespace
@@ -43,13 +42,8 @@ std::vector<std::uint32_t> Layout::Offsets(const Record& record) {
 }
 
 const Layout::Known& Layout::Find(const Record& record) {
-    const auto [entry, isNew] = known_.try_emplace(&record);
-    if (isNew) {
-        // The record is unknown until this ends. So one that contains itself ends the search, too.
-        Known computed = Compute(record);
-        entry->second = std::move(computed);
-    }
-    return entry->second;
+    const auto known = known_.find(&record);
+    return known != known_.end() ? known->second : known_.emplace(&record, Compute(record)).first->second;
 }
 
 Layout::Known Layout::Compute(const Record& record) {
@@ -62,7 +56,7 @@ Layout::Known Layout::Compute(const Record& record) {
         const auto base = Of(*record.base);
         if (!base || !record.base->symbol->record) return known;
         if (!IsEmpty(*record.base->symbol->record)) all = *base;
-        ownAlign = base->align;  // new members start after the whole base, never in its padding
+        ownAlign = base->align;  // the members of a derived record start after the whole base, never in its padding
     }
     for (const Field& field : record.fields) {
         const auto extent = Of(field.type);

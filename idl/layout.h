@@ -12,10 +12,10 @@ struct Extent {
     std::uint32_t align = 1;
 };
 
-// Computes how the C++ compiler lays out records. The generated code has it confirm every size.
+// Computes how the C++ compiler lays out records. Assertions in the generated code confirm every size.
 class Layout {
 public:
-    // The room that a member of this type takes. Nothing if a fault makes that unknown.
+    // The size of a member of this type; nothing if a fault makes it unknown.
     std::optional<Extent> Of(const Type& type);
     std::optional<Extent> Of(const Record& record);
     // The offsets of a record's members, in their order.

@@ -53,15 +53,16 @@ Token Lexer::Next() {
             token.text += TakeWhile(IsWordPart);
         }
     } else if (first == '"') {
-        token.kind = Token::Text;
         Take(1);
+        const Lexer start = *this;
         bool escaped = false;
         token.text = TakeWhile([&](char c) {
             const bool goesOn = c != '\n' && (c != '"' || escaped);
             escaped = c == '\\' && !escaped;
             return goesOn;
         });
-        if (Take(1) != "\"") faults_.Add(token.at, "this text has no end");
+        token.kind = Take(1) == "\"" ? Token::Text : Token::OpenText;
+        if (token.kind == Token::OpenText) *this = start;  // the statement may still end on this line
     } else {
         token.kind = Token::Sign;
         token.text = Take(1);

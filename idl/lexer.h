@@ -3,21 +3,21 @@
 #include <string>
 #include <string_view>
 
-#include "idl/faults.h"
+#include "idl/model.h"
 
 namespace idl {
 
 struct Token {
-    enum Kind { End, Word, Number, Text, Sign } kind = End;
+    enum Kind { End, Word, Number, Text, OpenText, Sign } kind = End;
     std::string text = {};
     Position at = {};
 };
 
 class Lexer {
 public:
-    Lexer(const std::string& path, std::string_view text, Faults& faults) : text_(text), at_{path}, faults_(faults) {}
+    Lexer(const std::string& path, std::string_view text) : text_(text), at_{path} {}
 
-    // The next word, number, text or sign. A name with "::" is one word.
+    // The next word, number, text or sign. A word includes its namespaces, as in a::b.
     Token Next();
 
 private:
@@ -29,7 +29,6 @@ private:
     std::string_view text_;
     std::size_t offset_ = 0;
     Position at_;
-    Faults& faults_;
 };
 
 }  // namespace idl

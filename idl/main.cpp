@@ -1,8 +1,8 @@
 // The compiler of the definitions:
-//   idl ROOT OUTPUT      writes the C++ of everything below ROOT: for ROOT/NAME/FILE.idl the files FILE.h and FILE.cpp
-//                        in OUTPUT/NAME, and for all components together OUTPUT/components.h and components.cpp
-//   idl ROOT show NAME   shows the records and interfaces with a name or an id
-// A file whose text stays the same isn't written, so that nothing that depends on it is built again.
+//   idl ROOT OUTPUT      compiles every ROOT/NAME/FILE.idl into OUTPUT/NAME/FILE.h and FILE.cpp, and writes
+//                        OUTPUT/components.h and components.cpp for all components together
+//   idl ROOT show NAME   shows the records and interfaces with this name or id
+// It doesn't touch files that are up to date.
 #include <exception>
 #include <filesystem>
 #include <fstream>

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What the definition files say. The parser fills it, and Program finds out what the names of the types stand for.
+// The content of the definition files, as the parser reads it. Program finds the symbol of every type.
 namespace idl {
 
 struct Position {
@@ -19,14 +19,14 @@ struct Position {
 
 struct Symbol;
 
-// A type as it is written: its name, the type in its brackets, and what follows them.
+// A type as it is written: a name, the type in its brackets, and what follows.
 struct Type {
     Position at = {};
     std::string name = {};
     std::vector<Type> arguments = {};  // vector<T>
     std::uint32_t length = 0;          // T[16]
     char suffix = 0;                   // T* or T&, in arguments only
-    const Symbol* symbol = nullptr;    // what the name stands for; null if that isn't known
+    const Symbol* symbol = nullptr;    // what the name stands for; null after a fault
 };
 
 // A value as it is written: a number or a word, a text, or a list.
@@ -37,10 +37,10 @@ struct Value {
     std::vector<Value> elements = {};
 };
 
-// What all definitions share.
+// What all definitions have in common.
 struct Definition {
     Position at = {};
-    std::string space = {};  // the C++ namespace that it is in
+    std::string space = {};  // its C++ namespace
     std::string name = {};
     std::uint32_t id = 0;
     bool idInName = false;
@@ -51,9 +51,9 @@ struct Definition {
 
 struct Field {
     Type type = {};
-    std::string name = {};            // empty: takes room, but isn't described
+    std::string name = {};            // empty for _: takes room, but is not described
     std::optional<Value> value = {};  // its default; without one, zero or empty
-    bool unlisted = false;            // has no row here; it may have one elsewhere
+    bool unlisted = false;            // is described elsewhere in the table, or not at all
     bool helperless = false;
 };
 
@@ -69,16 +69,16 @@ struct Record : Definition {
     std::optional<std::string> shownName = {};
     std::optional<Type> base = {};
     std::vector<Field> fields = {};
-    // The rows of its field table, as indexes of the fields. A field can have several.
+    // The rows of its table, by the number of the field; a field can have several.
     std::vector<std::size_t> rows = {};
     std::vector<Override> overrides = {};
-    bool idOnly = false;       // only its id is known
-    bool undescribed = false;  // has no descriptor in this module
+    bool idOnly = false;       // nothing else is known about it here
+    bool undescribed = false;  // exists, but has no descriptor in this module
     bool polymorphic = false;  // has a virtual destructor
     bool immovable = false;
-    bool handmade = false;  // how it is copied, moved and destroyed is written by hand
+    bool handmade = false;  // its copying, moving and destruction are written by hand
     bool twin = false;      // shares its id with a record before it
-    bool faulty = true;     // until all of it is read
+    bool faulty = true;     // until it has been read to its end
 };
 
 struct Argument {
@@ -89,7 +89,7 @@ struct Argument {
 
 struct Method {
     Position at = {};
-    std::string name = {};  // a number: its position
+    std::string name = {};  // or its position, when it has none
     std::vector<Argument> arguments = {};
     enum Controller { None, Impersonate, Subscribe, Unsubscribe } controller = None;
     bool prioritized = false;
@@ -103,13 +103,13 @@ struct Interface : Definition {
     std::optional<Type> base = {};
     std::vector<Method> methods = {};
     bool idOnly = false;    // served elsewhere
-    bool handmade = false;  // how it is called is written by hand
+    bool handmade = false;  // its calls are written by hand
     bool faulty = true;
 };
 
 struct Enumeration : Definition {};
 
-// The id of policy<T>, from the definition of T or from a statement of its own.
+// The id of policy<T>, given with the definition of T or in a statement of its own.
 struct PolicyType {
     Position at = {};
     std::string space = {};
@@ -123,35 +123,35 @@ struct HandmadeType : Definition {
     std::uint32_t align = 8;
 };
 
-// A registry or factory, which hosts get by its class id, with the names of its rows.
+// A table that a host asks for by class id, and the names in it.
 struct Table {
     struct Row {
-        std::string space;  // where the search for its name starts
+        std::string space;  // where its name is looked up
         Type type;
     };
     Position at = {};
     bool ofRecords = false;  // a registry; otherwise a factory, of interfaces
     std::uint32_t classId = 0;
     bool fullNames = false;
-    std::vector<Row> rows = {};  // as written, until areas.cpp replaces those that stand for several
+    std::vector<Row> rows = {};  // as written, until areas.cpp replaces the namespaces among them
 };
 
 struct File {
     std::string component = {};              // the folder that it is in
-    std::string name = {};                   // without the ending
+    std::string name = {};                   // of the file, without .idl
+    std::string path = {};                   // from the root folder on, without .idl
     std::vector<std::string> includes = {};  // headers written by hand
     std::deque<Enumeration> enumerations = {};
     std::deque<HandmadeType> handmadeTypes = {};
     std::deque<PolicyType> policyTypes = {};
     std::deque<Record> records = {};
     std::deque<Interface> interfaces = {};
-    std::deque<Table> registries = {};
-    std::deque<Table> factories = {};
+    std::deque<Table> tables = {};
 };
 
 // What a type's name stands for, and all that the compiler knows about the type.
 struct Symbol {
-    // How it behaves as an argument.
+    // How it is passed as an argument.
     enum Kind {
         Number,      // goes by value
         Value,       // goes by reference
@@ -159,27 +159,28 @@ struct Symbol {
         Owned,       // only out T*
         Borrowed,    // only in, by value: the elements stay with the caller
         Text,        // only in, as a pointer to the first character
-        MemberOnly,  // no argument
+        MemberOnly,  // never
         Policy,
         Record,
         Interface,
     };
     // How its default is written.
     enum Literal { NoLiteral, Unsigned, Signed, Truth, Text8, Text16, List, OfContent, Constructed /* T{1} */ };
-    // What can stand in its brackets. Elements are neither arrays nor vectors, for instance.
+    // What can stand in its brackets.
     enum Content { NoContent, Records, Elements, ElementsOrArrays, Members };
 
     struct Special {
         Content content = NoContent;
-        std::uint32_t flags = 0;      // the number of flags that follow the content, a byte each
-        std::string copy = {};        // the C++ type of an `in copy` argument, if it differs
-        std::string shownName = {};   // its name in those of policy values, if it differs
+        std::uint32_t flags = 0;      // bytes that follow the content, where that is a part of the value
+        std::string copy = {};        // the C++ type of an "in copy" argument, if it is another one
+        std::string shownName = {};   // in the names of policy values, if it isn't the C++ name
         std::string vectorName = {};  // the same for a vector of it
     };
 
     Kind kind;
     std::string cppName;
-    std::uint32_t size = 0;  // 0: it can only be an argument, or layout.cpp computes it
+    // Without a size it can only be an argument. Those of records and optionals are computed in layout.cpp.
+    std::uint32_t size = 0;
     std::uint32_t align = 0;
     Literal literal = NoLiteral;
     Special special = {};
@@ -189,5 +190,13 @@ struct Symbol {
 
     bool canBeMember() const { return size != 0 || special.flags != 0 || record; }
 };
+
+// What a definition derives from; null if that is nothing, or a fault.
+inline const Record* BaseOf(const Record& record) {
+    return record.base && record.base->symbol ? record.base->symbol->record : nullptr;
+}
+inline const Interface* BaseOf(const Interface& interface) {
+    return interface.base && interface.base->symbol ? interface.base->symbol->interface : nullptr;
+}
 
 }  // namespace idl

@@ -8,8 +8,8 @@ namespace {
 
 using Visitor = std::function<void(const Type&)>;
 
-// Calls the function with every type that has to be complete
-// before the record. A record can have a vector of its own type.
+// Calls the function with every type that has to be complete before the record is. A record can have a vector of its
+// own type.
 void VisitNeeds(const Record& record, const Visitor& visit) {
     const Visitor visitType = [&](const Type& type) {
         const bool isApart = type.symbol && type.symbol->size != 0;  // its size doesn't depend on what it holds
@@ -21,7 +21,7 @@ void VisitNeeds(const Record& record, const Visitor& visit) {
     if (record.base) visitType(*record.base);
     for (const Field& field : record.fields) visitType(field.type);
 }
-// For an argument a declaration is enough. But types that are written by hand can't be declared, only included.
+// Arguments only need declarations. A type made by hand has none, so they need its definition.
 void VisitNeeds(const Interface& interface, const Visitor& visit) {
     if (interface.base && interface.base->symbol && interface.base->symbol->file) visit(*interface.base);
     for (const Method& method : interface.methods) {
@@ -57,16 +57,12 @@ std::vector<const Definition*> Ordered(const File& file, const std::deque<Defini
 
 void Ignore(const Type&) {}
 
-std::string PathOf(const File& file) {
-    return file.component + "/" + file.name + ".idl";
-}
-
 }  // namespace
 
 std::map<const File*, const Type*> FilesNeeded(const File& file) {
     std::map<const File*, const Type*> needed;
     const Visitor visit = [&](const Type& type) {
-        // For an enumeration a declaration is enough.
+        // Enumerations are declared where they are used.
         const bool isWhole = type.symbol->kind != Symbol::Number;
         if (isWhole && type.symbol->file != &file) needed.emplace(type.symbol->file, &type);
     };
@@ -82,11 +78,15 @@ std::vector<const Interface*> OrderedInterfaces(const File& file) {
     return Ordered(file, file.interfaces, &Symbol::interface, Ignore);
 }
 
-void CheckCircles(const Program& program, Faults& faults) {
-    const auto report = [&](const Type& type) { faults.Add(type.at, "'" + type.name + "' contains itself"); };
+bool CheckCircles(const Program& program, Faults& faults) {
+    bool sound = true;
+    const auto report = [&](const Type& type, const std::string& why) {
+        sound = faults.Collect([&] { Refuse(type, why); });
+    };
+    const auto onCircle = [&](const Type& type) { report(type, "contains itself"); };
     for (const auto& file : program.files()) {
-        Ordered(*file, file->records, &Symbol::record, report);
-        Ordered(*file, file->interfaces, &Symbol::interface, report);
+        Ordered(*file, file->records, &Symbol::record, onCircle);
+        Ordered(*file, file->interfaces, &Symbol::interface, onCircle);
     }
     std::set<const File*> open, done;
     const std::function<void(const File&)> visit = [&](const File& file) {
@@ -94,8 +94,7 @@ void CheckCircles(const Program& program, Faults& faults) {
         for (const auto& [needed, type] : FilesNeeded(file)) {
             if (done.contains(needed)) continue;
             if (open.contains(needed)) {
-                faults.Add(type->at, "'" + type->name + "' closes a circle: " + PathOf(*needed) +
-                                         " needs records of this file in turn");
+                report(*type, "makes two files need each other: " + needed->path + ".idl needs this one, too");
             } else {
                 visit(*needed);
             }
@@ -106,6 +105,7 @@ void CheckCircles(const Program& program, Faults& faults) {
     for (const auto& file : program.files()) {
         if (!done.contains(file.get())) visit(*file);
     }
+    return sound;
 }
 
 }  // namespace idl

@@ -10,18 +10,21 @@
 namespace idl {
 namespace {
 
-// The id at the end of a name, as in DeviceInformation_182b4e69, or 0.
-std::uint32_t IdInName(std::string_view name) {
-    if (name.size() < 10 || name[name.size() - 9] != '_') return 0;
-    const std::string digits(name.substr(name.size() - 8));
-    if (digits.find_first_not_of("0123456789abcdef") != std::string::npos) return 0;
-    return static_cast<std::uint32_t>(std::strtoul(digits.c_str(), nullptr, 16));
+// An id without 0x before it.
+bool IsBareId(std::string_view text) {
+    return text.size() == 8 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
+// The id at the end of a name, as in DeviceInformation_182b4e69; 0 when there is none.
+std::uint32_t IdInName(const std::string& name) {
+    if (name.size() < 10 || name[name.size() - 9] != '_' || !IsBareId(name.substr(name.size() - 8))) return 0;
+    return static_cast<std::uint32_t>(std::stoul(name.substr(name.size() - 8), nullptr, 16));
 }
 
 class Parser {
 public:
     Parser(const std::string& path, const std::string& text, File& file, Faults& faults)
-        : lexer_(path, text, faults), file_(file), faults_(faults), space_(file.component) {
+        : lexer_(path, text), file_(file), faults_(faults), space_(file.component) {
         Advance();
     }
 
@@ -35,30 +38,30 @@ public:
 
 private:
     void ParseStatement() {
-        if (AcceptWord("namespace")) {
+        if (Accept("namespace")) {
             space_ = ExpectName("a namespace");
             Expect(";");
-        } else if (AcceptWord("include")) {
+        } else if (Accept("include")) {
             file_.includes.push_back(ExpectKind(Token::Text, "the path of a header"));
             Expect(";");
-        } else if (AcceptWord("enum")) {
+        } else if (Accept("enum")) {
             const Enumeration& type = StartDefinition(file_.enumerations, "the name of an enumeration");
             ParsePolicies({.at = type.at, .name = type.name});
             Expect(";");
-        } else if (AcceptWord("policy")) {
+        } else if (Accept("policy")) {
             const Position at = token_.at;
             const Type value = ParseType();
             AddPolicy(at, value);
             Expect(";");
-        } else if (AcceptWord("type")) {
+        } else if (Accept("type")) {
             ParseHandmadeType();
-        } else if (AcceptWord("registry")) {
-            ParseTable(file_.registries, registry_, true);
-        } else if (AcceptWord("proxies")) {
-            ParseTable(file_.factories, factory_, false);
-        } else if (AcceptWord("row")) {
-            Table* table = AcceptWord("interface") ? factory_ : registry_;
-            if (!table) Fail("a row only behind the table that it is for");
+        } else if (Accept("registry")) {
+            ParseTable(registry_, true);
+        } else if (Accept("proxies")) {
+            ParseTable(factory_, false);
+        } else if (Accept("row")) {
+            Table* table = Accept("interface") ? factory_ : registry_;
+            if (!table) throw Error(token_.at, "there is no table without braces before this row");
             table->rows.push_back({space_, ParseType()});
             Expect(";");
         } else {
@@ -66,28 +69,28 @@ private:
         }
     }
 
-    // `words` has what the words before the definition say.
+    // The flags are those from the words before the definition.
     template <class Definition>
     Definition& StartDefinition(std::deque<Definition>& definitions, const std::string& wanted,
-                                const Definition& words = {}) {
+                                const Definition& flags = {}) {
         const Position at = token_.at;
         const std::string name = ExpectName(wanted);
         if (name.find("::") != std::string::npos) {
-            throw Error(at, "'" + name + "' is defined in its namespace: namespace " +
+            throw Error(at, "'" + name + "' is defined in its namespace: write namespace " +
                                 name.substr(0, name.rfind("::")) + "; before it");
         }
-        Definition& definition = definitions.emplace_back(words);
+        Definition& definition = definitions.emplace_back(flags);
         definition.at = at;
         definition.space = space_;
         definition.name = name;
         return definition;
     }
 
-    // The ids of the policy values of a new type and of a vector of it: policy 0x1234 policy vector 0x5678
+    // After a new type T, the ids of policy<T> and policy<vector<T>>: policy 0x1234 policy vector 0x5678
     void ParsePolicies(const Type& type) {
-        while (AcceptWord("policy")) {
+        while (Accept("policy")) {
             const Position at = token_.at;
-            AddPolicy(at, AcceptWord("vector") ? Type{.at = type.at, .name = "vector", .arguments = {type}} : type);
+            AddPolicy(at, Accept("vector") ? Type{.at = type.at, .name = "vector", .arguments = {type}} : type);
         }
     }
     void AddPolicy(const Position& at, const Type& value) {
@@ -96,17 +99,17 @@ private:
 
     void ParseHandmadeType() {
         HandmadeType& type = StartDefinition(file_.handmadeTypes, "the name of a type");
-        ExpectWord("size");
+        Expect("size");
         type.size = ExpectPositive("a size in bytes");
-        if (AcceptWord("align")) type.align = ExpectPositive("an alignment in bytes");
+        if (Accept("align")) type.align = ExpectPositive("an alignment in bytes");
         Expect(";");
     }
 
-    // A table lists names in braces, or gets a row for every definition of its kind that follows.
-    void ParseTable(std::deque<Table>& tables, Table*& current, bool ofRecords) {
-        Table& table = tables.emplace_back(Table{.at = token_.at, .ofRecords = ofRecords});
+    // A table lists names in braces. Without braces, it gets every definition of its kind that follows.
+    void ParseTable(Table*& current, bool ofRecords) {
+        Table& table = file_.tables.emplace_back(Table{.at = token_.at, .ofRecords = ofRecords});
         table.classId = ExpectId("a class id");
-        table.fullNames = AcceptWord("full_names");
+        table.fullNames = Accept("full_names");
         if (Accept(";")) {
             current = &table;
             return;
@@ -120,29 +123,16 @@ private:
 
     void ParseDefinition() {
         Record record;
-        Interface interface;
-        // Some words can only stand before records.
-        for (bool forRecords = false;;) {
-            if (AcceptWord("unlisted")) {
-                record.unlisted = interface.unlisted = true;
-            } else if (AcceptWord("handmade")) {
-                record.handmade = interface.handmade = true;
-            } else if (AcceptWord("undescribed")) {
-                record.undescribed = forRecords = true;
-            } else if (AcceptWord("virtual")) {
-                record.polymorphic = forRecords = true;
-            } else if (AcceptWord("immovable")) {
-                record.immovable = forRecords = true;
-            } else if (AcceptWord("twin")) {
-                record.twin = forRecords = true;
-            } else if (AcceptWord("record")) {
-                return ParseRecord(record);
-            } else if (!forRecords && AcceptWord("interface")) {
-                return ParseInterface(interface);
-            } else {
-                Fail("a definition");
-            }
-        }
+        AcceptFlags({{"unlisted", &record.unlisted}, {"handmade", &record.handmade}});
+        if (Accept("interface")) return ParseInterface(record.unlisted, record.handmade);
+        AcceptFlags({{"unlisted", &record.unlisted},
+                     {"handmade", &record.handmade},
+                     {"undescribed", &record.undescribed},
+                     {"virtual", &record.polymorphic},
+                     {"immovable", &record.immovable},
+                     {"twin", &record.twin}});
+        if (!Accept("record")) Fail("a definition");
+        ParseRecord(record);
     }
 
     // The id follows the name, or ends it after an underscore.
@@ -152,23 +142,23 @@ private:
         if (!definition.idInName) {
             definition.id = ExpectId(wanted);
         } else if (token_.kind == Token::Number) {
-            throw Error(token_.at, "the id stands in the name already");
+            throw Error(token_.at, "the name ends in the id already");
         }
     }
 
-    // Adds a definition to the table before it that gets a row for each.
+    // Adds a definition to the table without braces before it, if there is one.
     static void AddRow(Table* table, const Definition& definition) {
         if (!table || definition.unlisted) return;
         table->rows.push_back({definition.space, {.at = definition.at, .name = definition.name}});
     }
 
-    void ParseRecord(const Record& words) {
-        Record& record = StartDefinition(file_.records, "the name of a record", words);
+    void ParseRecord(const Record& flags) {
+        Record& record = StartDefinition(file_.records, "the name of a record", flags);
         ParseId(record, "the type id");
         record.idOnly = Accept(";");
         if (!record.idOnly) {
             if (!record.undescribed) AddRow(registry_, record);
-            if (AcceptWord("size")) record.size = ExpectPositive("a size in bytes");
+            if (Accept("size")) record.size = ExpectPositive("a size in bytes");
             if (token_.kind == Token::Text) record.shownName = Advance().text;
             ParsePolicies({.at = record.at, .name = record.name});
             if (Accept(":")) record.base = ParseType();
@@ -180,7 +170,7 @@ private:
 
     void ParseMember(Record& record) {
         const Position at = token_.at;
-        if (AcceptWord("row")) {
+        if (Accept("row")) {
             const std::string name = ExpectName("the name of a member");
             const auto field = std::ranges::find(record.fields, name, &Field::name);
             if (field == record.fields.end()) throw Error(at, "there is no member '" + name + "' before this row");
@@ -188,17 +178,9 @@ private:
             return Expect(";");
         }
         Field field;
-        for (;;) {
-            if (AcceptWord("unlisted")) {
-                field.unlisted = true;
-            } else if (AcceptWord("helperless")) {
-                field.helperless = true;
-            } else {
-                break;
-            }
-        }
+        AcceptFlags({{"unlisted", &field.unlisted}, {"helperless", &field.helperless}});
         field.type = ParseType();
-        if (IsSign(".") || IsSign("=")) {
+        if (Is(".") || Is("=")) {
             Override other{.at = at, .path = {field.type.name}};
             while (Accept(".")) other.path.push_back(ExpectName("a member"));
             Expect("=");
@@ -233,15 +215,17 @@ private:
         return value;
     }
 
-    void ParseInterface(const Interface& words) {
-        Interface& interface = StartDefinition(file_.interfaces, "the name of an interface", words);
+    void ParseInterface(bool unlisted, bool handmade) {
+        Interface& interface = StartDefinition(file_.interfaces, "the name of an interface");
+        interface.unlisted = unlisted;
+        interface.handmade = handmade;
         ParseId(interface, "the interface id");
-        // Words that hold for all methods come before them.
-        const bool subscription = AcceptWord("subscription");
-        const bool impersonated = !subscription && AcceptWord("impersonated");
+        // These words hold for every method.
+        const Method::Controller shared = Accept("subscription")   ? Method::Subscribe
+                                          : Accept("impersonated") ? Method::Impersonate
+                                                                   : Method::None;
         if (Accept(":")) interface.base = ParseType();
-        const bool subscribes = AcceptWord("subscribes");
-        if (subscribes) {
+        if (Accept("subscribes")) {
             const std::vector<Argument> arguments = {{.type = ParseType()}};
             const Position& at = arguments[0].type.at;
             interface.methods = {
@@ -250,19 +234,17 @@ private:
             };
         }
         const bool ends = Accept(";");
-        interface.idOnly = ends && !subscribes;
+        interface.idOnly = ends && interface.methods.empty();
         if (!interface.idOnly) AddRow(factory_, interface);
         if (!ends) {
             Expect("{");
             const bool sound = ParseBlock([&] {
                 Method method = ParseMethod();
-                if (impersonated) method.controller = Method::Impersonate;
-                if (subscription) {
-                    if (method.controller != Method::None) {
-                        throw Error(method.at, "a subscription cannot be impersonated");
-                    }
-                    method.controller = interface.methods.empty() ? Method::Subscribe : Method::Unsubscribe;
+                if (shared == Method::Subscribe && method.controller != Method::None) {
+                    throw Error(method.at, "a subscription cannot be impersonated");
                 }
+                if (shared != Method::None) method.controller = shared;
+                if (shared == Method::Subscribe && !interface.methods.empty()) method.controller = Method::Unsubscribe;
                 interface.methods.push_back(std::move(method));
             });
             if (!sound) return;
@@ -272,15 +254,9 @@ private:
 
     Method ParseMethod() {
         Method method;
-        for (;;) {
-            if (AcceptWord("impersonated")) {
-                method.controller = Method::Impersonate;
-            } else if (AcceptWord("prioritized")) {
-                method.prioritized = true;
-            } else {
-                break;
-            }
-        }
+        bool impersonated = false;
+        AcceptFlags({{"impersonated", &impersonated}, {"prioritized", &method.prioritized}});
+        if (impersonated) method.controller = Method::Impersonate;
         method.at = token_.at;
         if (token_.kind != Token::Number) {
             method.name = ExpectName("the name of a method, or its position");
@@ -293,21 +269,21 @@ private:
         while (!Accept(")")) {
             if (!method.arguments.empty()) Expect(",");
             Argument argument;
-            if (AcceptWord("out")) {
+            if (Accept("out")) {
                 argument.direction = Argument::Out;
-            } else if (AcceptWord("inout")) {
+            } else if (Accept("inout")) {
                 argument.direction = Argument::InOut;
-            } else if (!AcceptWord("in")) {
+            } else if (!Accept("in")) {
                 Fail("in, out or inout");
             }
-            argument.copied = AcceptWord("copy");
+            argument.copied = Accept("copy");
             argument.type = ParseType();
             if (Accept("*")) argument.type.suffix = '*';
             if (Accept("&")) argument.type.suffix = '&';
             if (token_.kind == Token::Word) throw Error(token_.at, "arguments have no names: '" + token_.text + "'");
             method.arguments.push_back(std::move(argument));
         }
-        method.isConst = AcceptWord("const");
+        method.isConst = Accept("const");
         Expect(";");
         return method;
     }
@@ -325,7 +301,7 @@ private:
         return type;
     }
 
-    // Reads statements up to the closing brace. True if there was no fault in them.
+    // Parses the statements up to the closing brace. Returns whether there was no fault in them.
     template <class Work>
     bool ParseBlock(Work parseStatement) {
         bool sound = true;
@@ -338,47 +314,51 @@ private:
         return sound;
     }
 
-    // Goes on after the end of a statement, or to the brace that closes the block around it.
+    // Skips to the next statement, or to the brace that closes the block.
     void SkipStatement() {
         for (int depth = 0; token_.kind != Token::End;) {
-            if (depth == 0 && IsSign("}")) return;
-            const std::string sign = token_.kind == Token::Sign ? token_.text : "";
+            if (depth == 0 && Is("}")) return;
+            const bool closes = Is("}");
+            const bool ends = closes || Is(";");
+            depth += Is("{") - closes;
             Advance();
-            if (sign == "{") ++depth;
-            if (sign == "}") --depth;
-            if (depth == 0 && (sign == ";" || sign == "}")) return;
+            if (depth == 0 && ends) return;
         }
     }
 
     Token Advance() { return std::exchange(token_, lexer_.Next()); }
     [[noreturn]] void Fail(const std::string& wanted) {
+        if (token_.kind == Token::OpenText) throw Error(token_.at, "this text has no end");
         throw Error(token_.at,
                     "expected " + wanted +
                         (token_.kind == Token::End ? " before the end of the file" : ", not '" + token_.text + "'"));
     }
-    bool IsSign(std::string_view sign) const { return token_.kind == Token::Sign && token_.text == sign; }
-    bool Accept(std::string_view sign) {
-        if (!IsSign(sign)) return false;
+    // Whether this word or sign is next.
+    bool Is(std::string_view text) const {
+        return (token_.kind == Token::Word || token_.kind == Token::Sign) && token_.text == text;
+    }
+    bool Accept(std::string_view text) {
+        if (!Is(text)) return false;
         Advance();
         return true;
     }
-    bool AcceptWord(std::string_view word) {
-        if (token_.kind != Token::Word || token_.text != word) return false;
-        Advance();
-        return true;
+    // Sets the flags of the words that follow, in whatever order.
+    void AcceptFlags(std::initializer_list<std::pair<const char*, bool*>> flags) {
+        for (const auto& [word, flag] : flags) {
+            if (!Accept(word)) continue;
+            *flag = true;
+            return AcceptFlags(flags);
+        }
     }
-    void Expect(std::string_view sign) {
-        if (!Accept(sign)) Fail("'" + std::string(sign) + "'");
-    }
-    void ExpectWord(std::string_view word) {
-        if (!AcceptWord(word)) Fail("'" + std::string(word) + "'");
+    void Expect(std::string_view text) {
+        if (!Accept(text)) Fail("'" + std::string(text) + "'");
     }
     std::string ExpectKind(Token::Kind kind, const std::string& wanted) {
         if (token_.kind != kind) Fail(wanted);
         return Advance().text;
     }
     std::string ExpectName(const std::string& wanted) { return ExpectKind(Token::Word, wanted); }
-    // A number from 1 to 0xffffffff.
+    // A number above 0.
     std::uint32_t ExpectPositive(const std::string& wanted) {
         char* end = nullptr;
         const unsigned long long value = std::strtoull(token_.text.c_str(), &end, 0);
@@ -388,11 +368,16 @@ private:
         Advance();
         return static_cast<std::uint32_t>(value);
     }
+    // Returns 0 after a fault, instead of giving up a definition that others need.
     std::uint32_t ExpectId(const std::string& wanted) {
-        if (!token_.text.starts_with("0x") && IdInName("name_" + token_.text) != 0) {
-            Fail(wanted + " with 0x before it");
-        }
-        return ExpectPositive(wanted);
+        const bool isBare = IsBareId(token_.text);
+        std::uint32_t id = 0;
+        const bool found = faults_.Collect([&] {
+            if (isBare) Fail(wanted + " with 0x before it");
+            id = ExpectPositive(wanted);
+        });
+        if (!found && (isBare || token_.kind == Token::Number)) Advance();
+        return id;
     }
 
     Lexer lexer_;
@@ -400,7 +385,7 @@ private:
     File& file_;
     Faults& faults_;
     std::string space_;
-    // The tables that get a row for each definition that follows.
+    // The last tables without braces: they get the definitions that follow.
     Table* registry_ = nullptr;
     Table* factory_ = nullptr;
 };

@@ -1,12 +1,9 @@
 #include "idl/program.h"
 
-#include <algorithm>
-#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
-#include <string_view>
 
 #include "idl/areas.h"
 #include "idl/parser.h"
@@ -15,8 +12,7 @@
 namespace idl {
 namespace {
 
-// The built-in types, by their names in definitions. What they are described as to hosts follows from the C++ type: see
-// kindOf and Describe in serialization/describe.h.
+// The built-in types. Whoever adds one adds a row here; docs/definitions.md says what C++ needs.
 const std::map<std::string, Symbol> builtin = [] {
     using enum Symbol::Kind;
     using enum Symbol::Literal;
@@ -49,14 +45,9 @@ const std::map<std::string, Symbol> builtin = [] {
     };
 }();
 
-// The name under which a policy value is kept: it has none of its own.
+// Policy values have no names of their own.
 std::string PolicyName(const Type& value) {
     return "policy<" + CppName(value) + ">";
-}
-
-bool IsName(std::string_view text) {
-    const auto isPart = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
-    return std::ranges::all_of(text, isPart) && !std::isdigit(static_cast<unsigned char>(text[0]));
 }
 
 std::string LastPart(const std::string& name) {
@@ -67,18 +58,17 @@ std::string LastPart(const std::string& name) {
 }  // namespace
 
 Program::Program(const std::string& root, Faults& faults) : root_(root) {
-    std::map<std::string, std::set<std::string>> components;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
-        const std::filesystem::path path = entry.path().lexically_relative(root);
+    std::map<std::string, std::set<std::string>> components;  // the names of their files
+    for (auto entry = std::filesystem::recursive_directory_iterator(root); entry != end(entry); ++entry) {
+        const std::filesystem::path& path = entry->path();
         if (path.extension() != ".idl") continue;
-        if (std::distance(path.begin(), path.end()) == 2) {
-            components[path.parent_path()].insert(path.stem());
+        if (entry.depth() == 1) {
+            components[path.parent_path().filename()].insert(path.stem());
         } else {
-            faults.Add({entry.path()}, "a definition file belongs into the folder of its component, and no deeper");
+            faults.Add({path}, "definitions belong directly into the folder of a component");
         }
     }
     for (auto& [component, names] : components) {
-        if (!IsName(component)) faults.Add({root + "/" + component}, "'" + component + "' can't be a name in C++");
         if (names.erase(component) == 0) {
             faults.Add({root + "/" + component}, "this component has no file " + component + ".idl");
         } else {
@@ -90,7 +80,7 @@ Program::Program(const std::string& root, Faults& faults) : root_(root) {
     for (const auto& file : files_) DefinePolicies(*file, faults);
     for (const auto& file : files_) ResolveAll(*file, faults);
     for (const auto& file : files_) {
-        for (Table& table : file->registries) ReplaceAreas(*this, table, faults);
+        for (Table& table : file->tables) ReplaceAreas(*this, table, faults);
     }
 }
 
@@ -98,7 +88,8 @@ void Program::Load(const std::string& component, const std::string& name, Faults
     File& file = *files_.emplace_back(std::make_unique<File>());
     file.component = component;
     file.name = name;
-    const std::string path = root_ + "/" + component + "/" + name + ".idl";
+    file.path = root_ + "/" + component + "/" + name;
+    const std::string path = file.path + ".idl";
     std::ifstream stream(path);
     if (!stream) return faults.Add({path}, "this file cannot be read");
     Parse(path, std::string(std::istreambuf_iterator<char>(stream), {}), file, faults);
@@ -106,7 +97,12 @@ void Program::Load(const std::string& component, const std::string& name, Faults
 
 void Program::DefineAll(const File& file, Faults& faults) {
     const auto define = [&](const Definition& definition, Symbol symbol) {
-        faults.Collect([&] { Define(definition, std::move(symbol), file); });
+        faults.Collect([&] {
+            if (builtin.contains(definition.name)) Refuse(definition, "is a built-in type");
+            symbol.cppName = definition.cppName();
+            symbol.file = &file;
+            if (!symbols_.emplace(symbol.cppName, symbol).second) Refuse(definition, "is defined twice");
+        });
     };
     for (const Enumeration& type : file.enumerations) define(type, {Symbol::Number, {}, 4, 4, Symbol::Constructed});
     for (const HandmadeType& type : file.handmadeTypes) define(type, {Symbol::Value, {}, type.size, type.align});
@@ -114,18 +110,6 @@ void Program::DefineAll(const File& file, Faults& faults) {
         define(record, {.kind = Symbol::Record, .cppName = {}, .record = &record});
     for (const Interface& interface : file.interfaces) {
         define(interface, {.kind = Symbol::Interface, .cppName = {}, .interface = &interface});
-    }
-}
-
-void Program::Define(const Definition& definition, Symbol symbol, const File& file) {
-    if (builtin.contains(definition.name)) {
-        throw Error(definition.at, "'" + definition.name + "' is a type that every definition knows");
-    }
-    symbol.cppName = definition.cppName();
-    symbol.file = &file;
-    const std::string name = symbol.cppName;
-    if (!symbols_.emplace(name, std::move(symbol)).second) {
-        throw Error(definition.at, "'" + name + "' is defined twice");
     }
 }
 
@@ -139,7 +123,7 @@ void Program::DefinePolicies(File& file, Faults& faults) {
                                 .special = {.content = Symbol::Members, .flags = 2},
                                 .file = &file};
             const bool isNew = symbols_.emplace(PolicyName(type.value), symbol).second;
-            if (!isNew) throw Error(type.at, "'" + type.value.name + "' has a policy value already");
+            if (!isNew) Refuse(type.value, "has a policy value already");
         });
     }
 }
@@ -156,11 +140,9 @@ void Program::ResolveAll(File& file, Faults& faults) {
             for (Argument& argument : method.arguments) resolve(interface.space, argument.type);
         }
     }
-    for (auto* tables : {&file.registries, &file.factories}) {
-        for (Table& table : *tables) {
-            for (Table::Row& row : table.rows) {
-                if (!IsArea(*this, row)) resolve(row.space, row.type);
-            }
+    for (Table& table : file.tables) {
+        for (Table::Row& row : table.rows) {
+            if (!IsArea(*this, row)) resolve(row.space, row.type);
         }
     }
 }
@@ -170,7 +152,7 @@ void Program::Resolve(const std::string& space, Type& type) const {
     const Symbol& symbol = Lookup(space, type);
     const bool takesType = symbol.special.content != Symbol::NoContent;
     if (takesType == type.arguments.empty()) {
-        throw Error(type.at, "'" + type.name + (takesType ? "' needs a type" : "' takes no type") + " in brackets");
+        Refuse(type, takesType ? "needs a type in brackets" : "takes no type in brackets");
     }
     type.symbol = &symbol;
 }
@@ -180,9 +162,9 @@ const Symbol& Program::Lookup(const std::string& space, const Type& type) const 
     if (type.name == "policy" && !type.arguments.empty()) {
         const Type& value = type.arguments[0];
         if (const Symbol* policy = FindPolicy(value)) return *policy;
-        throw Error(value.at, "'" + value.name + "' has no policy value");
+        Refuse(value, "has no policy value");
     }
-    // Searches from the definition's own namespace outwards, as C++ does.
+    // From the definition's own namespace outwards, as in C++.
     for (std::string prefix = space + "::";;) {
         if (const Symbol* symbol = Find(prefix + type.name)) return *symbol;
         if (prefix.empty()) throw Error(type.at, WhyUnknown(type.name));
@@ -202,7 +184,7 @@ const Symbol* Program::FindPolicy(const Type& value) const {
 
 std::string Program::WhyUnknown(const std::string& name) const {
     for (const auto& [cppName, symbol] : symbols_) {
-        if (LastPart(cppName) == LastPart(name)) return "'" + name + "' is called '" + cppName + "' here";
+        if (LastPart(cppName) == LastPart(name)) return "'" + name + "' isn't known here; is it '" + cppName + "'?";
     }
     return "'" + name + "' is not defined";
 }

@@ -10,13 +10,13 @@
 
 namespace idl {
 
-// All definitions in the folders of the components, with the names of their types resolved.
+// All definitions below a folder, with their names resolved. Each folder in it is a component.
 class Program {
 public:
     Program(const std::string& root, Faults& faults);
 
     const std::string& root() const { return root_; }
-    // Sorted by component and name. The file that has the component's name comes first.
+    // By component, and in each one by name, after the file that has the name of the component.
     const std::vector<std::unique_ptr<File>>& files() const { return files_; }
     // The definition with this full C++ name, or null.
     const Symbol* Find(const std::string& cppName) const;
@@ -26,7 +26,6 @@ public:
 private:
     void Load(const std::string& component, const std::string& name, Faults& faults);
     void DefineAll(const File& file, Faults& faults);
-    void Define(const Definition& definition, Symbol symbol, const File& file);
     void DefinePolicies(File& file, Faults& faults);
     void ResolveAll(File& file, Faults& faults);
     void Resolve(const std::string& space, Type& type) const;

@@ -5,7 +5,6 @@
 #include <cstdlib>
 
 #include "idl/layout.h"
-#include "idl/values.h"
 
 namespace idl {
 namespace {
@@ -19,6 +18,13 @@ std::string Format(const char* format, ...) {
     return text;
 }
 
+std::string Text(const Type& type) {
+    std::string text = type.name;
+    if (!type.arguments.empty()) text += "<" + Text(type.arguments[0]) + ">";
+    if (type.length != 0) text += "[" + std::to_string(type.length) + "]";
+    return type.suffix ? text + type.suffix : text;
+}
+
 std::string Text(const Value& value) {
     if (value.kind == Value::Text) return "\"" + value.text + "\"";
     if (value.kind == Value::Word) return value.text;
@@ -30,7 +36,7 @@ std::string Text(const Value& value) {
 std::string Text(const Method& method) {
     std::string text = method.controller == Method::Impersonate ? "impersonated " : "";
     if (method.prioritized) text += "prioritized ";
-    if (method.hasName()) text += method.name;  // otherwise the position is enough
+    if (method.hasName()) text += method.name;  // its position is shown anyway
     if (method.uncarried) return text + "cannot be called";
     text += "(";
     for (const Argument& argument : method.arguments) {
@@ -71,9 +77,9 @@ private:
                (base ? " : " + base->name : "") + " {\n";
     }
 
-    // Starts with the members of the base.
+    // The members of the base come first.
     void AddMembers(const Record& record, std::string& text) {
-        if (record.base) AddMembers(*record.base->symbol->record, text);
+        if (const Record* base = BaseOf(record)) AddMembers(*base, text);
         const std::vector<std::uint32_t> offsets = layout_.Offsets(record);
         for (std::size_t i = 0; i < offsets.size(); ++i) {
             const Field& field = record.fields[i];
@@ -83,7 +89,7 @@ private:
     }
 
     static void AddMethods(const Interface& interface, std::size_t& position, std::string& text) {
-        if (interface.base) AddMethods(*interface.base->symbol->interface, position, text);
+        if (const Interface* base = BaseOf(interface)) AddMethods(*base, position, text);
         for (const Method& method : interface.methods) text += Format("%6zu  ", position++) + Text(method) + "\n";
     }
 
@@ -93,7 +99,7 @@ private:
 }  // namespace
 
 std::string Show(const Program& program, const std::string& wanted) {
-    // Digits alone can be either.
+    // Eight digits can be either.
     const auto hexadecimal = std::strtoull(wanted.c_str(), nullptr, 16);
     const auto decimal = std::strtoull(wanted.c_str(), nullptr, 10);
     const auto isWantedId = [&](std::uint32_t id) { return id == hexadecimal || id == decimal; };

@@ -6,8 +6,8 @@
 
 namespace idl {
 
-// Shows every record and interface with this name or id, as it is defined, but with the offsets and sizes of members
-// and the positions of methods. The id may be hexadecimal, as in definitions, or decimal, as in traces.
+// Every record and interface with this name or id, as it is defined, with the offsets and sizes of its members or the
+// positions of its methods. Ids can be in hexadecimal, as in definitions, or in decimal, as in traces.
 std::string Show(const Program& program, const std::string& wanted);
 
 }  // namespace idl

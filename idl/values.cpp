@@ -8,13 +8,13 @@
 namespace idl {
 namespace {
 
-// Defaults that are found out when a record is made, with the type that can have them and their C++.
+// Defaults that are taken when a record is made: the type that can have them, and their C++.
 const std::map<std::string, std::pair<std::string, std::string>> namedValues = {
     {"now", {"datetime", "yva::CurrentTime()"}},
     {"connection_time_limit", {"u32", "yva::DefaultConnectionTimeLimit()"}},
 };
 
-// A whole number as a C++ literal. It has to fit into the type.
+// A number as a C++ literal, after a check that the type can hold it.
 std::string Number(const Type& type, const Value& value) {
     const bool isSigned = type.symbol->literal == Symbol::Signed;
     const int bits = static_cast<int>(type.symbol->size) * 8;
@@ -23,7 +23,10 @@ std::string Number(const Type& type, const Value& value) {
     errno = 0;
     const unsigned long long magnitude = std::strtoull(value.text.c_str() + isNegative, &end, 0);
     const bool isNumber = value.kind == Value::Word && end != value.text.c_str() + isNegative && *end == 0;
-    if (!isNumber) throw Error(value.at, "expected a number, not '" + value.text + "'");
+    if (!isNumber) {
+        throw Error(value.at,
+                    "expected a number, not " + (value.kind == Value::List ? "a list" : "'" + value.text + "'"));
+    }
     const unsigned long long limit = (isSigned ? 1ull << (bits - 1) : ~0ull >> (64 - bits)) - (isSigned && !isNegative);
     if (errno != 0 || magnitude > limit || (isNegative && !isSigned)) {
         throw Error(value.at, "'" + value.text + "' does not fit into " + type.name);
@@ -34,18 +37,11 @@ std::string Number(const Type& type, const Value& value) {
 const Field* FindField(const Record& record, const std::string& name) {
     const auto field = std::ranges::find(record.fields, name, &Field::name);
     if (field != record.fields.end()) return &*field;
-    const bool hasBase = record.base && record.base->symbol && record.base->symbol->record;
-    return hasBase ? FindField(*record.base->symbol->record, name) : nullptr;
+    const Record* base = BaseOf(record);
+    return base ? FindField(*base, name) : nullptr;
 }
 
 }  // namespace
-
-std::string Text(const Type& type) {
-    std::string text = type.name;
-    if (!type.arguments.empty()) text += "<" + Text(type.arguments[0]) + ">";
-    if (type.length != 0) text += "[" + std::to_string(type.length) + "]";
-    return type.suffix ? text + type.suffix : text;
-}
 
 std::string CppName(const Type& type) {
     std::string name = type.symbol->cppName;
@@ -99,7 +95,7 @@ const Type& Find(const Record& record, const Override& other) {
     const Type* type = nullptr;
     for (const std::string& name : other.path) {
         const Field* field = in ? FindField(*in, name) : nullptr;
-        if (!field) throw Error(other.at, "there is no member '" + name + "' to give another default");
+        if (!field) throw Error(other.at, "there is no member '" + name + "' that could get another default");
         type = &field->type;
         in = type->symbol ? type->symbol->record : nullptr;
     }

@@ -13,9 +13,14 @@
 namespace idl {
 namespace {
 
-// The directions and controllers of model.h, as the runtime calls them.
+// The names of Argument::Direction and Method::Controller in yva::remoting.
 constexpr const char* directionNames[] = {"In", "Out", "InOut"};
 constexpr const char* controllerNames[] = {"None", "Impersonate", "Subscribe", "Unsubscribe"};
+
+// The first line of every generated file.
+std::string OriginLine(const std::string& source) {
+    return "// Generated from " + source + ": change that, not this.\n";
+}
 
 std::string Hex(std::uint32_t id) {
     char text[11];
@@ -53,7 +58,7 @@ std::string Parameter(const Argument& argument) {
     const Type& type = argument.type;
     const Symbol& symbol = *type.symbol;
     const bool in = argument.direction == Argument::In;
-    // The target may only read what the caller lends.
+    // Targets can't change what they only borrow.
     const std::string name =
         symbol.kind == Symbol::Borrowed ? symbol.cppName + "<const " + CppName(type.arguments[0]) + ">" : CppName(type);
     if (symbol.kind == Symbol::Interface) return name + (in ? "*" : "**");
@@ -64,7 +69,7 @@ std::string Parameter(const Argument& argument) {
     return type.suffix == 0 && GoesByValue(type) ? name : "const " + name + "&";
 }
 
-// Calls the function for a type and for the one in its brackets.
+// Calls the function with a type and with the one in its brackets.
 void ForEachSymbol(const Type& type, const std::function<void(const Symbol&)>& visit) {
     visit(*type.symbol);
     for (const Type& argument : type.arguments) ForEachSymbol(argument, visit);
@@ -74,19 +79,14 @@ class Writer {
 public:
     Writer(const Program& program, const File& file) : program_(program), file_(file) {}
 
-    std::string Origin() const {
-        return "// Generated from " + program_.root() + "/" + file_.component + "/" + file_.name +
-               ".idl: make changes there.\n";
-    }
-
     std::string Header() {
         const auto needed = FilesNeeded(file_);
-        out_ << Origin() << "#pragma once\n\n";
+        out_ << OriginLine(file_.path + ".idl") << "#pragma once\n\n";
         if (IsMain()) out_ << "#include <span>\n\n";
         out_ << "#include \"serialization/record.h\"\n";
         for (const std::string& include : file_.includes) out_ << "#include \"" << include << "\"\n";
         std::set<std::string> headers;
-        for (const auto& [file, type] : needed) headers.insert(HeaderOf(*file));
+        for (const auto& [file, type] : needed) headers.insert(file->path + ".h");
         for (const std::string& header : headers) out_ << "#include \"" << header << "\"\n";
 
         Enter("yva::remoting");
@@ -106,12 +106,12 @@ public:
     }
 
     std::string Source() {
-        out_ << Origin() << "#include \"" << HeaderOf(file_) << "\"\n\n#include <cstddef>\n\n";
+        out_ << OriginLine(file_.path + ".idl") << "#include \"" << file_.path << ".h\"\n\n#include <cstddef>\n\n";
         std::set<std::string> headers = {"serialization/describe.h", "serialization/registry.h",
                                          "yva/util/rtl_impl/remote/priority.h",
                                          "yva/util/rtl_impl/remote/proxy_stub_factory.h"};
         const auto include = [&](const Symbol& symbol) {
-            if (symbol.file && symbol.file != &file_) headers.insert(HeaderOf(*symbol.file));
+            if (symbol.file && symbol.file != &file_) headers.insert(symbol.file->path + ".h");
         };
         for (const Interface& interface : file_.interfaces) {
             for (const Method* method : Methods(interface)) {
@@ -141,20 +141,14 @@ public:
 private:
     bool IsMain() const { return file_.name == file_.component; }
 
-    std::string HeaderOf(const File& file) const {
-        return program_.root() + "/" + file.component + "/" + file.name + ".h";
-    }
-
-    // Calls the function for every table of the component.
+    // Every table of the component.
     void ForEachTable(const std::function<void(const Table&)>& visit) const {
         for (const auto& file : program_.files()) {
-            if (file->component != file_.component) continue;
-            std::ranges::for_each(file->registries, visit);
-            std::ranges::for_each(file->factories, visit);
+            if (file->component == file_.component) std::ranges::for_each(file->tables, visit);
         }
     }
 
-    // Continues in this namespace.
+    // Puts what follows into this namespace.
     void Enter(const std::string& space) {
         if (space == space_) return;
         if (!space_.empty()) out_ << "\n}  // namespace " << space_ << "\n";
@@ -162,7 +156,7 @@ private:
         space_ = space;
     }
 
-    // Declares the interfaces and enumerations of this file, and all types of which it only needs the name.
+    // Declares everything that is used here by its name alone, and all that is defined here.
     void WriteDeclarations() {
         std::map<std::string, std::set<std::string>> declarations;
         const auto declare = [&](const Symbol& symbol) {
@@ -216,7 +210,7 @@ private:
         for (const Field& field : record.fields) {
             const std::string type = CppName(field.type);
             out_ << "    ";
-            // New members start after the whole base, never in its padding.
+            // The members of a derived record start after the whole base, never in its padding.
             if (!base.empty() && &field == &record.fields.front()) {
                 out_ << "alignas(" << base << ") alignas(" << type << ") ";
             }
@@ -289,10 +283,10 @@ private:
         return full;
     }
 
-    // The methods of an interface, beginning with the inherited ones.
+    // The methods of an interface, those of its bases first.
     static std::vector<const Method*> Methods(const Interface& interface) {
         std::vector<const Method*> methods;
-        if (interface.base) methods = Methods(*interface.base->symbol->interface);
+        if (const Interface* base = BaseOf(interface)) methods = Methods(*base);
         for (const Method& method : interface.methods) methods.push_back(&method);
         return methods;
     }
@@ -363,12 +357,17 @@ private:
         Enter(file_.component);
         std::string classes;
         int number = 0;
-        const auto write = [&](const Table& table, const std::string& row, const std::string& member,
-                               const std::string& id, const std::string& implementation) {
+        out_ << "\nnamespace {\n";
+        ForEachTable([&](const Table& table) {
+            const std::string row = table.ofRecords ? "yva::TypeDescriptor" : "yva::remoting::ProxyStubTableRow";
+            const std::string member = table.ofRecords ? "typeDescriptor" : "remoting";
+            const std::string id = table.ofRecords ? "serid" : "iid";
+            const std::string implementation =
+                table.ofRecords ? "yva::TypeDescriptorStaticRegistry" : "yva::remoting::ProxyStubStaticFactoryImpl";
             const std::string name = "table" + std::to_string(number++);
             out_ << "constinit const " << row << "* const " << name << "Rows[] = {\n";
             for (const Table::Row& each : table.rows) out_ << "    &" << CppName(each.type) << "::" << member << ",\n";
-            // GCC 12 takes it for constant data only if its size is given.
+            // GCC 12 puts the index into writable memory if its size isn't spelled out.
             const std::string size = std::to_string(table.rows.size());
             out_ << "};\nconstinit const yva::IdIndex<" << size << "> " << name << "Ids(std::array<std::uint32_t, "
                  << size << ">{\n";
@@ -378,15 +377,6 @@ private:
             out_ << "});\nconstinit const " << implementation << "::Table " << name << "{" << name << "Rows, " << name
                  << "Ids};\n";
             classes += "    yva::MakeObjectClass<" + implementation + ">(" + Hex(table.classId) + ", " + name + "),\n";
-        };
-        out_ << "\nnamespace {\n";
-        ForEachTable([&](const Table& table) {
-            if (table.ofRecords) {
-                write(table, "yva::TypeDescriptor", "typeDescriptor", "serid", "yva::TypeDescriptorStaticRegistry");
-            } else {
-                write(table, "yva::remoting::ProxyStubTableRow", "remoting", "iid",
-                      "yva::remoting::ProxyStubStaticFactoryImpl");
-            }
         });
         if (!classes.empty()) out_ << "constinit const yva::ObjectClass classRows[] = {\n" << classes << "};\n";
         out_ << "}\nconstinit const std::span<const yva::ObjectClass> classes"
@@ -400,22 +390,16 @@ private:
     std::string space_;
 };
 
-// The class ids of each component, as a list in C++.
+// The class ids of each component, separated by commas.
 std::map<std::string, std::string> ClassIds(const Program& program) {
     std::map<std::string, std::string> ids;
     for (const auto& file : program.files()) {
-        for (const auto* tables : {&file->registries, &file->factories}) {
-            for (const Table& table : *tables) {
-                std::string& list = ids[file->component];
-                list += (list.empty() ? "" : ", ") + Hex(table.classId);
-            }
+        for (const Table& table : file->tables) {
+            std::string& list = ids[file->component];
+            list += (list.empty() ? "" : ", ") + Hex(table.classId);
         }
     }
     return ids;
-}
-
-std::string OriginOfAll(const Program& program) {
-    return "// Generated from the definitions in " + program.root() + "/: make changes there.\n";
 }
 
 }  // namespace
@@ -433,7 +417,7 @@ std::string WriteComponentsHeader(const Program& program) {
         ids += "inline constexpr std::uint32_t " + component + "[] = {" + list + "};\n";
         rows += "    {\"" + component + "\", " + component + "},\n";
     }
-    return OriginOfAll(program) +
+    return OriginLine(program.root() + "/*/*.idl") +
            "#pragma once\n\n#include <cstdint>\n#include <span>\n\n"
            "// The class ids that the module answers, by component.\nnamespace components {\n\n" +
            ids +
@@ -448,7 +432,7 @@ std::string WriteComponentsSource(const Program& program) {
         declarations += "namespace " + component + " {\nextern const std::span<const yva::ObjectClass> classes;\n}\n";
         rows += "    &" + component + "::classes,\n";
     }
-    return OriginOfAll(program) + "#include \"yva/rtl/module.h\"\n\n" + declarations +
+    return OriginLine(program.root() + "/*/*.idl") + "#include \"yva/rtl/module.h\"\n\n" + declarations +
            "\nnamespace {\nconstinit const std::span<const yva::ObjectClass>* const rows[] = {\n" + rows +
            "};\n}\n\nconstinit const std::span<const std::span<const yva::ObjectClass>* const> yva::components = "
            "rows;\n";

@@ -6,12 +6,13 @@
 
 namespace idl {
 
-// The C++ of a definition file: a header for its users, and a source with its descriptors, proxies and stubs. The file
-// that has the component's name also gets the tables of the component.
+// The C++ of a definition file: a header for its users, and a source with its descriptors, proxies and stubs. The
+// source of the file with the component's name also has the component's tables.
 std::string WriteHeader(const Program& program, const File& file);
 std::string WriteSource(const Program& program, const File& file);
 
-// The list of all components: a header for hosts, with the class ids, and a source for the module.
+// All components together: a header with their class ids, for hosts, and a source with the list that the module
+// searches.
 std::string WriteComponentsHeader(const Program& program);
 std::string WriteComponentsSource(const Program& program);
 

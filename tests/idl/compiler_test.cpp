@@ -16,7 +16,7 @@ class CompilerTest : public testing::Test {
 protected:
     void TearDown() override { std::filesystem::remove_all(root_); }
 
-    // Compiles definition files, by their path without the ending, and gives the faults.
+    // Compiles definition files, by their path without the ending, and returns the faults.
     std::string Compile(const std::map<std::string, std::string>& files) {
         TearDown();
         for (const auto& [path, text] : files) {
@@ -53,55 +53,61 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
     const Case cases[] = {
         {"undescribed record A 0x101 { u32 }", "1:34: expected the name of a member, or _, not '}'"},
         {"undescribed record A 0x101 { u32 a }", "1:36: expected ';', not '}'"},
-        {"undescribed record A 0x101 {\n    u33 a;\n}", "2:5: 'u33' is not defined"},
-        {"undescribed record A 0x101 {}\nundescribed record A 0x102 {}", "2:20: 'test::A' is defined twice"},
+        {"undescribed record A 0x101 {\n    u33 a = 1;\n}", "2:5: 'u33' is not defined"},
+        {"undescribed record A 0x101 {}\nundescribed record A 0x102 {}", "2:20: 'A' is defined twice"},
         {"undescribed record A { }", "1:22: expected the type id, not '{'"},
         {"undescribed record A 92b7e05a { }", "1:22: expected the type id with 0x before it, not '92b7e05a'"},
         {"undescribed record A e05a92b7 { }", "1:22: expected the type id with 0x before it, not 'e05a92b7'"},
-        {"undescribed record A_92b7e05a 0x92b7e05a { }", "1:31: the id stands in the name already"},
+        {"undescribed record A_92b7e05a 0x92b7e05a { }", "1:31: the name ends in the id already"},
+        {"registry 0x123456789 { A; }\nrecord A 0x101 {}", "1:10: '0x123456789' has more than 32 bits"},
+        {"undescribed record A 0x101 { string8 a = \"b; }", "1:42: this text has no end"},
+        {"undescribed record A 0x101 { u32 \u00e4; }", "1:34: expected the name of a member, or _, not '\u00e4'"},
         {"undescribed record A 0x101 { u32 a = ; }", "1:38: expected a value, not ';'"},
-        {"undescribed record A 0x101 : B { }\ninterface B 0x2;", "1:30: 'B' is no record"},
+        {"undescribed record A 0x101 : B { }\ninterface B 0x2;", "1:30: 'B' is not a record"},
         {"undescribed record A 0x101 { B b; }\nundescribed record B 0x102 { A a; }", "2:30: 'A' contains itself"},
         {"undescribed record A 0x101 { optional<A> a; }", "1:39: 'A' contains itself"},
         {"undescribed record A 0x101 size 9 { u32 a; u8 b; }", "1:20: 'A' takes 8 bytes, not 9"},
-        {"undescribed record A 0x101 { u32 class; }", "1:30: 'class' is a word of C++ and cannot be a name"},
-        {"undescribed record A 0x101 { u32 serid; }", "1:30: 'A' has a member 'serid' already"},
+        {"undescribed record A 0x101 { u32 class; }", "1:30: 'class' cannot be a name in C++"},
+        {"undescribed record A 0x101 { u32 serid; }", "1:30: the name 'serid' is taken in 'A'"},
+        {"undescribed record A 0x101 { u32 A; }", "1:30: the name 'A' is taken in 'A'"},
+        {"undescribed record test 0x101 {}", "1:20: 'test' is a namespace, too"},
+        {"undescribed record A 0x101 { vector a; }", "1:30: 'vector' needs a type in brackets"},
         {"undescribed record A 0x101 { u8 a = 256; }", "1:37: '256' does not fit into u8"},
         {"undescribed record A 0x101 { u32 a = \"b\"; }", "1:38: expected a number, not 'b'"},
         {"undescribed record A 0x101 { string8 a = 1; }", "1:42: the default of 'string8' is a text in quotes"},
-        {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' to give another default"},
+        {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' that could get another default"},
         {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
         {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
         {"undescribed record A 0x101 { vector<vector<u8>> a; }",
          "1:37: 'vector' cannot stand in the brackets of 'vector'"},
         {"undescribed record A 0x101 { string8[2] a; }", "1:30: 'string8' cannot be in an array"},
-        {"undescribed record A 0x101 { u32 A; }", "1:30: nothing in 'A' can have the same name"},
-        {"undescribed record test 0x101 {}", "1:20: 'test' is the name of the namespace that it is in"},
-        {"undescribed record A 0x123456789 {}", "1:22: '0x123456789' has more than 32 bits"},
-        {"undescribed record A \u00e9 {}", "1:22: expected the type id, not '\u00e9'"},
-        {"undescribed record A 0xff {}", "1:20: a type id is above 0xff"},
+        {"undescribed record A 0xff {}", "1:20: type ids start at 0x100"},
         {"undescribed record A 0xfff {}\nundescribed record B 0xfff {}", "2:20: this id is taken by test/test.idl:1"},
         {"record A 0x101 {}",
-         "1:8: 'A' stands in no table: add a row for it, or call it unlisted if no host has to find it"},
-        {"registry 0x1 { A; }\nunlisted record A 0x101 {}", "2:17: 'A' is called unlisted, but stands in a table"},
-        {"registry 0x1;", "1:10: there is no record with a descriptor for this table"},
+         "1:8: 'A' is in no table: add a row for it, or mark it unlisted if no host has to find it"},
+        {"registry 0x1 { A; }\nunlisted record A 0x101 {}", "2:17: 'A' is marked unlisted, but is in a table"},
+        {"registry 0x1;", "1:10: this table is empty"},
         {"registry 0x1 { I; }\ninterface I 0x2;",
-         "1:16: 'I' is an interface: write 'row interface' before it, or list it behind 'proxies'"},
-        {"row A;", "1:5: expected a row only behind the table that it is for, not 'A'"},
-        {"enum u32;", "1:6: 'u32' is a type that every definition knows"},
+         "1:16: 'I' is an interface: list it after 'proxies', or write 'row interface'"},
+        {"row A;", "1:5: there is no table without braces before this row"},
+        {"enum u32;", "1:6: 'u32' is a built-in type"},
         {"undescribed record A 0x101 { policy<u32> a; }", "1:37: 'u32' has no policy value"},
         {"registry 0x1 { policy<u32>; }\npolicy u32 0x101;\npolicy u32 0x102;",
          "3:8: 'u32' has a policy value already"},
-        {"policy vector<u32> 0x101;",
-         "1:8: the policy value of 'vector<u32>' is in no table: add 'row policy<vector<u32>>;'"},
+        {"policy u32 0x101;",
+         "1:8: the policy value of 'u32' is in no registry: list it in one, or write 'row policy<T>;' after one "
+         "without braces"},
         {"registry 0x1 { area; }\nnamespace test::area;\nrecord A 0x101 { u32 a; }",
          "3:18: 'u32' has no policy value, and this area lists it"},
         {"immovable interface A 0x1;", "1:11: expected a definition, not 'interface'"},
         {"unlisted interface A 0x1 { a(u32); }", "1:30: expected in, out or inout, not 'u32'"},
         {"unlisted interface A 0x1 { a(); 2(); }", "1:33: this is method 1, not 2"},
-        {"unlisted interface A 0x1 { a(); a(in u32); }", "1:33: 'A' has a method 'a' already"},
+        {"unlisted interface A 0x1 { a(); a(in u32); }", "1:33: the name 'a' is taken in 'A'"},
+        {"unlisted interface A 0x1 : B {}\nunlisted interface B 0x2 : A {}", "2:28: 'A' contains itself"},
+        {"unlisted interface A 0x1 { Call(); }", "1:28: the name 'Call' is taken in 'A'"},
+        {"unlisted interface A 0x1 subscribes B;", "1:37: 'B' is not defined"},
         {"unlisted interface A 0x1 { a(); }\nunlisted interface B 0x2 : A { a(); }",
-         "2:32: 'B' has a method 'a' already"},
+         "2:32: the name 'a' is taken in 'B'"},
         {"unlisted interface A 0x1 subscription { impersonated a(in A); }",
          "1:54: a subscription cannot be impersonated"},
         {"unlisted interface A 0x1 subscription { a(in A); }",
@@ -122,27 +128,31 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
     }
 }
 
-TEST_F(CompilerTest, TellsAllFaultsOfAllFilesAtOnce) {
+TEST_F(CompilerTest, ReportsAllFaultsOfAllFilesAtOnce) {
     EXPECT_EQ(
         Compile({{"first/first",
                   "registry 0x1;\nrecord A 0x101 {\n  u33 a;\n  u32 a\n  ;\n  u32;\n}\nrecord B 0x102 { A a; }"},
                  {"first/other", "unlisted record C 0x103 { second::D d; }\nunlisted interface I 0x2 { a(in D); }"},
-                 {"second/second", "unlisted record D 0x104 { first::C c; }"},
+                 {"second/second", "unlisted record D 0x104 {}"},
                  {"third/wrong", ""},
-                 {"third/deeper/wrong", ""},
-                 {"4th/4th", ""},
-                 {"loose", ""}}),
-        "4th:1:1: error: '4th' can't be a name in C++\n"
+                 {"loose", ""},
+                 {"second/inner/deep", ""},
+                 {"two-words/two-words", ""}}),
         "first/first.idl:3:3: error: 'u33' is not defined\n"
-        "first/first.idl:4:3: error: 'A' has a member 'a' already\n"
+        "first/first.idl:4:3: error: the name 'a' is taken in 'A'\n"
         "first/first.idl:6:6: error: expected the name of a member, or _, not ';'\n"
-        "first/other.idl:2:33: error: 'D' is called 'second::D' here\n"
-        "loose.idl:1:1: error: a definition file belongs into the folder of its component, and no deeper\n"
-        "second/second.idl:1:27: error: 'first::C' closes a circle: first/other.idl needs records of this file in "
-        "turn\n"
+        "first/other.idl:2:33: error: 'D' isn't known here; is it 'second::D'?\n"
+        "loose.idl:1:1: error: definitions belong directly into the folder of a component\n"
+        "second/inner/deep.idl:1:1: error: definitions belong directly into the folder of a component\n"
         "third:1:1: error: this component has no file third.idl\n"
-        "third/deeper/wrong.idl:1:1: error: a definition file belongs into the folder of its component, and no "
-        "deeper\n");
+        "two-words:1:1: error: 'two-words' cannot be a name in C++\n");
+}
+
+TEST_F(CompilerTest, RefusesFilesThatNeedEachOther) {
+    EXPECT_EQ(Compile({{"first/first", "unlisted record A 0x101 : second::B {}"},
+                       {"second/second", "unlisted record B 0x102 { first::A a; }"}}),
+              "second/second.idl:1:27: error: 'first::A' makes two files need each other: first/first.idl needs this "
+              "one, too\n");
 }
 
 TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
@@ -153,6 +163,11 @@ TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
     EXPECT_EQ(written_, before);
     EXPECT_EQ(Compile({{"test/test", "registry 0x1;\nrecord A 0x101 { u32 a = 2; }"}}), "");
     EXPECT_NE(written_["test/test.h"], before.at("test/test.h"));
+}
+
+TEST_F(CompilerTest, ARegistryMayHoldPolicyValuesAlone) {
+    EXPECT_EQ(Compile({{"test/test", "registry 0x1;\npolicy u32 0x101;\nrow policy<u32>;"}}), "");
+    EXPECT_NE(written_["test/test.cpp"].find("&yva::PolicyValue<std::uint32_t>::typeDescriptor"), std::string::npos);
 }
 
 // Records in their order, then the policy values of what they hold, each once in every area. Those of lists of any
@@ -173,7 +188,7 @@ TEST_F(CompilerTest, AnAreaStandsForItsRecordsAndTheirPolicyValues) {
     idl::Faults faults;
     const idl::Program program(root_, faults);
     std::vector<std::string> rows;
-    for (const idl::Table::Row& row : program.files()[0]->registries[0].rows) rows.push_back(idl::CppName(row.type));
+    for (const idl::Table::Row& row : program.files()[0]->tables[0].rows) rows.push_back(idl::CppName(row.type));
     const std::string lists = "yva::PolicyValue<yva::vector_t<yva::any_struct_t>>";
     EXPECT_EQ(rows, (std::vector<std::string>{"test::Plain", "test::first::A", "test::first::B", "test::second::C",
                                               "yva::PolicyValue<std::uint32_t>", "yva::PolicyValue<test::first::E>",
