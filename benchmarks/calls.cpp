@@ -1,5 +1,5 @@
-// What a call costs beside what its serializing costs alone. The connection leads straight to the stub and the services
-// do nothing but their work, so that the rest is the module's.
+// Compares a call with serializing its arguments alone. The connection leads straight to the stub, and the services do
+// no more than they must, so the difference is the cost of the module.
 #include "benchmarks/benchmarks.h"
 #include "components/performance_tools/performance_tools.h"
 #include "host/connection_base.h"
@@ -53,7 +53,7 @@ public:
     }
 };
 
-// A proxy whose calls reach a registry with so many files.
+// A proxy for a registry with so many files.
 struct Setup {
     explicit Setup(std::size_t files) : registry(files) {
         CreationRecord record = host.services(true);
@@ -73,8 +73,8 @@ struct Setup {
     yva::intrusive_ptr<ILargeFilesRegistry> proxy;
 };
 
-// The same without the module: what any way of making the call has to do. Both sides hold the arguments in their own
-// variables, and the serializer goes from one to the other. It takes the same blocks from the host as in a call.
+// The same call without the module, reduced to what can't be avoided: the serializer brings the arguments from the
+// variables of one side to those of the other. It takes the same blocks from the host's allocator as in a call.
 class Exchange {
 public:
     Exchange(Setup& setup, std::size_t method)
@@ -110,7 +110,7 @@ private:
     const Signature& signature_;
 };
 
-// A kind of call, made through the module and without it.
+// Measures a call with and without the module.
 struct Number {
     static constexpr std::size_t method = 2, files = 0;
     static result_t Whole(Setup& setup) { return setup.proxy->Method2(7); }

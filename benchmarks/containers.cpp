@@ -1,4 +1,4 @@
-// The framework's containers beside those of the standard library: the same work on the same content.
+// Compares the framework's containers with those of the standard library.
 #include <algorithm>
 #include <string>
 #include <type_traits>

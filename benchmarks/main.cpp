@@ -18,7 +18,7 @@ public:
             if (run.run_type != Run::RT_Iteration) continue;
             const std::string name = run.run_name.function_name;
             const auto slash = name.rfind('/');
-            // The real time of a whole iteration, however many threads took part.
+            // The real time per iteration, for all threads together.
             const double time = run.real_accumulated_time / static_cast<double>(run.iterations) * 1e9;
             Best(run.family_index, name.substr(0, slash), name.substr(slash + 1), time);
         }

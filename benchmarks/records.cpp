@@ -1,5 +1,4 @@
-// What hosts ask of types: finding a descriptor, and copying a record through it. And what comes before everything
-// else: loading the module.
+// Finding a descriptor, copying a record by its descriptor, and loading the module.
 #include <dlfcn.h>
 
 #include <optional>
@@ -35,7 +34,7 @@ void Find(benchmark::State& state, auto choose) {
     }
 }
 
-// UnwantedProductInformation as a program would write it that has no descriptors.
+// UnwantedProductInformation as a plain struct.
 struct PlainInformation {
     std::u16string vendorName, productName, productVersion, iconFilePath, userSid;
     std::uint32_t productIdentifier = 0;
@@ -75,7 +74,7 @@ void CopyThroughDescriptor(benchmark::State& state) {
     }
 }
 
-// Everything that a process pays before it has its first descriptor, but for reading the file.
+// All that it takes to get the first descriptor, except reading the file.
 void Load(benchmark::State& state) {
     host::Allocator allocator;
     host::Locator locator;

@@ -6,7 +6,7 @@
 #include "tests/support/bytes.h"
 #include "tests/support/module.h"
 
-// The records of the application core that are not like all others.
+// The unusual records of the application core.
 namespace {
 
 using namespace app_core;
@@ -28,7 +28,7 @@ protected:
     }
 
     host::Host host_{test::module};
-    host::Allocator allocator_;  // for what a test counts
+    host::Allocator allocator_;  // counts the blocks of a test
     yva::remoting::ISerializer& serializer_ = *host_.services(true).serializer;
 };
 

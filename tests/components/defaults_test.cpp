@@ -8,7 +8,7 @@
 #include "components/browser_protection/browsers.h"
 #include "components/report_service/queries.h"
 
-// What a record holds before anybody has filled it, where that is more than a number in its definition.
+// Defaults that are more than a number in a definition.
 namespace {
 
 TEST(DefaultsTest, NestedRecordsCanHaveDefaultsOfTheirOwnPlace) {
@@ -38,7 +38,7 @@ TEST(DefaultsTest, CredentialsOfATaskAreThereFromTheStart) {
     EXPECT_TRUE(configuration.credentials.value.login.empty());
 }
 
-// The settings of scanning tasks have no names here: hosts know them by their places.
+// The settings of scanning tasks have no names here. Hosts find them by their offsets.
 TEST(DefaultsTest, SettingsOfScanningTasksStandWhereHostsLookForThem) {
     const amsi::AmsiTaskSettings settings;
     struct Case {

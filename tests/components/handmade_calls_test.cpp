@@ -8,7 +8,7 @@
 #include "tests/support/memory.h"
 #include "tests/support/module.h"
 
-// The calls whose form on the way is their own: an update controller, and what makes objects of any interface.
+// The calls that are written by hand: that of an update controller, and that of a factory for objects of any interface.
 namespace {
 
 using namespace app_core;
@@ -32,7 +32,7 @@ std::string Refused(const std::string& iid) {
 
 template <class Interface>
 struct Object : host::Service<Interface> {
-    // Hands itself out, as an operation with a place for it does.
+    // Gives itself out through an out argument.
     template <class T>
     void GiveTo(T** place) {
         *place = this;
@@ -71,7 +71,7 @@ struct Services final : Object<IUpdateServices> {
     bool isEmpty = false;  // says that all went well, and gives nothing
 };
 
-// Answers as it is told to, and gives out its update even when it fails.
+// Answers as the test wants, and gives out its update even if it fails.
 struct Controller final : Object<IUpdateController> {
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         return iid == IUpdateServices::iid ? services.QueryInterface(iid, out) : Service::QueryInterface(iid, out);
@@ -112,7 +112,7 @@ struct Factory final : Object<IAppCore_6e7dd29e> {
     std::vector<std::uint32_t> numbers;
 };
 
-// Stands between a proxy and the connection.
+// Sits between a proxy and the connection.
 struct Wire final : host::ConnectionBase {
     explicit Wire(IConnection& to) : connection(to) {}
     result_t QueryInterface(std::uint32_t iid, void** out) override {
@@ -137,7 +137,7 @@ struct Wire final : host::ConnectionBase {
     IConnection& connection;
     std::uint32_t hidden = 1;  // an interface that it does not offer
     std::size_t replySize = 16;
-    bool takesObjectsBack = false;  // so that the handle in the reply stands for nothing
+    bool takesObjectsBack = false;  // so that the handle in the reply is no longer valid
 };
 
 class HandmadeCallsTest : public testing::Test {
@@ -221,7 +221,7 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerTellsWhatWentWrong) {
                      "yva/rtl/objclient(113) ",
           proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
         {[&] {
-             controller_.hasUpdate = false;  // a handle that does not arrive cannot be given up
+             controller_.hasUpdate = false;  // nobody could give back a handle that doesn't arrive
              wire_.replySize = 12;
          },
          nullptr,
@@ -384,7 +384,7 @@ TEST_F(HandmadeCallsTest, AReplySaysThatItFailedUntilItHasSucceeded) {
     std::ignore = host_.tracer.TakeLines();
 }
 
-// A handle that no reply carries keeps its object until the connection ends.
+// If a reply can't carry a handle, the object lives until the connection ends.
 TEST_F(HandmadeCallsTest, NoHandleIsMadeWithoutMemoryForTheReply) {
     host_.tracer.SetLevel(0);
     std::uint64_t handles[2];

@@ -81,7 +81,7 @@ TEST(SettingsTest, HostsKnowPolicyValuesByTheFullNamesOfTheirTypes) {
     }
 }
 
-// Unlike a subscription.
+// It isn't a subscription, although it looks like one.
 TEST(SettingsTest, WhoGetsEventsIsForTheTargetToForget) {
     struct Sink final : host::Service<ISettingsEvents> {
         result_t OnEvent(std::uint32_t) override { return Ok; }

@@ -15,7 +15,7 @@ std::size_t DepthOf(const SerializableSubMenuContent& menu) {
     return depth;
 }
 
-// A menu whose every level has two items, of which one goes on.
+// A menu with two items on every level, one of which has a submenu.
 SerializableSubMenuContent MakeMenu(int depth, bool goesOnWithTheLast) {
     SerializableSubMenuContent menu;
     for (int i = 0; i < depth; ++i) {

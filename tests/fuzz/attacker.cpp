@@ -12,7 +12,8 @@ struct Piece {
     std::uint32_t stream = Node::RequestData;
 };
 
-// The message as the input changes it: each step is a byte, its upper three bits the kind, its lower ones a count.
+// Changes a message as the input says. Each step is a byte: the
+// upper three bits say what to do, the lower five how often.
 std::vector<Piece> Change(std::string_view valid, Input& input, const std::vector<const yva::TypeDescriptor*>& types) {
     std::vector<Piece> pieces(1);
     const auto take = [&](std::size_t count) {
@@ -61,7 +62,7 @@ std::vector<Piece> Change(std::string_view valid, Input& input, const std::vecto
 
 }  // namespace
 
-// Where a record may be of several types, it is the one with this number.
+// If a record can be of several types, the number chooses one.
 void Attacker::Fill(Arguments& arguments, const Signature& signature, const yva::TypeDescriptor* list,
                     std::size_t number) {
     arguments.Fill(list);
@@ -86,7 +87,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
     if (interface.methods.empty()) return;
     const std::size_t index = (methodId & RemoteCallHeader::IndexMask) % interface.methods.size();
     const MethodRow& method = interface.methods[index];
-    // An interface whose calls are made by hand is attacked by ids beyond its last one.
+    // Calls that are written by hand have method ids after the last one, and are attacked through these.
     if (!method.signature && (options & (4 | 16 | 128)) != 16) return;
     const auto message = [&](const yva::TypeDescriptor* Signature::*list, std::size_t record = 0) -> std::string {
         if (!method.signature) return {};
@@ -94,7 +95,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
         Fill(arguments, *method.signature, method.signature->*list, record);
         return arguments.Bytes(method.signature->*list);
     };
-    // The message as the input wants it. What is sound around it has no nulls.
+    // Changes the message, and adds the null flags from the input.
     const auto change = [&](const std::string& valid) {
         std::vector<Piece> pieces = Change(valid, input, types_);
         if (connection.nulls) pieces.back().data.append(reinterpret_cast<const char*>(&nullFlags), sizeof(nullFlags));
@@ -107,7 +108,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
     } else {
         Relay relay(host_, interface, connection);
         if ((options & 4) != 0) {
-            // The reply may bring another record than the one that the caller has.
+            // The reply may bring a record of another type than the caller's.
             const std::uint8_t records = (options & 64) != 0 ? input.Byte() : 0;
             const Signature& signature = *method.signature;
             Arguments arguments(host_, signature);
@@ -121,7 +122,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
                 for (const std::string& piece : std::exchange(relay.recorder.pieces, {})) relay.recorder.reply += piece;
             }
             method.call(relay.proxy.get(), arguments.slots());
-            // Whatever came, the caller can use what it has.
+            // Whatever came, the caller's variables are valid.
             arguments.Bytes(signature.servedReply);
             for (std::size_t i = 0; i < signature.count; ++i) {
                 if (signature.arguments[i].form != &forms::ownedRecord) continue;
@@ -130,7 +131,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
             }
         } else {
             relay.recorder.reply = message(&Signature::servedReply) + std::string(connection.nulls ? 4 : 0, '\0');
-            // Each piece has its own block, so that reading behind its end shows.
+            // Each piece has its own block, so that the sanitizer sees it if somebody reads beyond the end.
             std::vector<std::vector<char>> memory;
             std::vector<Node> nodes;
             for (const Piece& piece : change(message(&Signature::servedRequest))) {

@@ -4,10 +4,10 @@
 
 namespace test {
 
-// Sends whatever a hostile peer could send: requests to the stub of any interface, replies to its proxy. An input says
-// how the message differs from a valid one, so that the interesting faults are never many changes away. It begins with
-// the interface, the method, the options and the null flags: two bytes each, but one for the options. These may also
-// ask for sound messages, but calls within calls.
+// Sends whatever a hostile peer could send: requests to the stub of any interface, and replies to its proxy. The input
+// says how the message differs from a valid one, so that interesting faults are only a few changes away. It starts with
+// the interface, the method, the options and the null flags: two bytes each, except for the options, which are one.
+// With some options the messages are valid, and there are calls within calls instead.
 class Attacker {
 public:
     void Run(const std::uint8_t* data, std::size_t size);

@@ -5,7 +5,7 @@
 
 namespace {
 
-// What a hostile peer may do to one method, it may do to all.
+// Runs every saved input against every method.
 TEST(CorpusTest, HarmsNoMethod) {
     test::Attacker attacker;
     const auto& interfaces = attacker.interfaces();

@@ -6,7 +6,7 @@
 
 namespace test {
 
-// The bytes that say what happens. Behind their end there are zeros.
+// The bytes that say what happens. After the last one there are only zeros.
 class Input {
 public:
     Input(const std::uint8_t* data, std::size_t size) : at_(data), end_(data + size) {}

@@ -78,7 +78,7 @@ void NestedCalls::Serve(std::uint32_t iid) {
     recorder_.reply = answer.Bytes(method.signature->servedReply) + std::string(options_.nulls ? 4 : 0, '\0');
 }
 
-// What the call is about. A target may tell of it before it answers.
+// Does what the call asks for. This may happen before or after everything else that the target does.
 void NestedCalls::Do(Served& call) {
     if (std::exchange(call.isDone, true) || !call.argument.object) return;
     if (call.controller == Controller::Subscribe) {
@@ -93,7 +93,7 @@ void NestedCalls::Do(Served& call) {
     }
 }
 
-// Everything that happens until the call returns: the upper three bits of a byte say what, the lower ones to whom.
+// Everything that happens until the call returns. The upper three bits of a byte say what, the lower five to whom.
 void NestedCalls::Act(Served& call) {
     while (!input_.empty()) {
         const std::uint8_t deed = input_.Byte();

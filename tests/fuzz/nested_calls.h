@@ -8,15 +8,15 @@
 
 namespace test {
 
-// A client and a target that do more than call and answer: while a call runs they call each other, subscribe, keep
-// objects and let go of them, and lose their connection. The input says what they do, one byte at a time.
+// A client and a target that are busy while a call runs: they call each other, subscribe, keep and release objects, and
+// lose their connection. Each byte of the input says what they do next.
 class NestedCalls {
 public:
     using Interfaces = std::span<const ProxyStubTableRow* const>;
 
     NestedCalls(host::Host& host, Interfaces interfaces, const host::ConnectionOptions& options, Input& input);
 
-    // Begins with a call of this method. In the end everybody has let go of everything.
+    // Starts with a call of this method. At the end, both sides have released everything.
     void Run(const ProxyStubTableRow& interface, std::size_t method);
 
 private:

@@ -55,7 +55,7 @@ TEST(ConnectionTest, SaysWhichInterfaceNobodyServes) {
     }
 }
 
-// Lives until its last reference, and holds on to the other side until then.
+// Holds an object of the other side until its own last reference is gone.
 struct Client final : host::Service<yva::IObject> {
     std::uint32_t Release() override {
         const std::uint32_t left = Service::Release();

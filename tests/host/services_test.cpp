@@ -7,7 +7,7 @@
 
 namespace {
 
-// The leak sanitizer tells if its buffer is lost, too.
+// The leak sanitizer finds out whether its buffer is lost.
 TEST(TracerTest, LosesALineForWhichThereIsNoMemory) {
     host::Tracer tracer;
     const auto write = [](yva::TraceStream& line) { line << "a line that is too long for a short string"; };

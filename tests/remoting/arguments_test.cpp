@@ -9,8 +9,8 @@
 #include "host/connection.h"
 #include "tests/support/module.h"
 
-// What is special about some forms of arguments: what null means, and what either side must not do with the records of
-// the other. That all of them arrive, the tests of methods show.
+// Special rules for some forms of arguments: the meaning of null, and what one side must not do with the records of the
+// other. methods_test.cpp shows that all forms arrive.
 namespace {
 
 using namespace arguments;
@@ -28,7 +28,7 @@ static_assert(std::is_trivially_copy_constructible_v<yva::optional_t<std::int64_
                   std::is_trivially_destructible_v<yva::optional_t<std::int64_t>>,
               "compiled hosts pass it in two registers");
 
-// Notes what it gets, and answers as it is told to.
+// Remembers its arguments, and answers as the test wants.
 struct Target final : host::Service<IArguments> {
     result_t TakeRecords(const any_struct_t&, const any_ref_t&, any_ref_t) override { return Ok; }
     result_t ChangeRecords(any_struct_t& record, any_ref_t& reference) override {
@@ -93,7 +93,7 @@ TEST_F(ArgumentsTest, AreNullAtTheTargetWhereTheCallerLeftThemOut) {
     EXPECT_EQ(proxy_->PassObjects(nullptr, nullptr), Ok);
     EXPECT_EQ(target_.seen, (Seen{0, 0}));
 
-    // Nothing in a range is something, too.
+    // An empty range isn't null.
     std::uint32_t nulls = 1;
     connection_.client.Watch([&](std::uint32_t, const yva::rope_v1::Node& request, const yva::rope_v1::Node&) {
         yva::remoting::SequentialRopeStreamReader reader;
@@ -119,12 +119,12 @@ TEST_F(ArgumentsTest, AreRefusedWhereTheyWouldHaveToBeNull) {
     };
     EXPECT_EQ(proxy->TakeValuesOrNull(&number, nullptr, nullptr), CallFailed);
     expect("Passing", {});
-    // A record that only comes back is read all the same, and dropped.
+    // A record that only comes back is read and dropped.
     EXPECT_EQ(proxy->FillPlacesOrNull(&answer, &records, nullptr), Ok);
     EXPECT_EQ(std::exchange(target_.seen, {}), (Seen{1, 1, 1}));
     EXPECT_EQ(connection.Connect(reinterpret_cast<IPoints*>(&target_))->ChangeOrNull(1, nullptr), CallFailed);
     expect("Passing", {});
-    // Only the target's side knows of the place that is not there.
+    // Only the target's side notices that there is no place for it.
     EXPECT_EQ(proxy->FillPlacesOrNull(&answer, nullptr, &point), ReplyFailed);
     expect("Returning", {1, 0, 1});
     EXPECT_EQ(proxy->FillPlacesOrNull(&answer, &records, &point), Ok);
@@ -176,7 +176,7 @@ TEST_F(ArgumentsTest, ReferToTheCallersRecordOrToNone) {
     EXPECT_EQ(reference.record, nullptr);
 }
 
-// A value that shares the record with the call: whatever the target does with it, the record is destroyed once.
+// The value shares the record with the call. Whatever the target does with it, the record is destroyed once.
 TEST_F(ArgumentsTest, CanBeARecordByValue) {
     struct Target final : host::Service<cloud_reputation::IObjectSender> {
         result_t Send(yva::borrowed_struct_t record) override {
@@ -232,7 +232,7 @@ TEST_F(ArgumentsTest, CanBeRecordsThatOnlyTheHostDescribes) {
     EXPECT_EQ(other.tracer.TakeLines().at(0), "YVA remoting: no metainfo for serid ad772f25");
 }
 
-// As somebody needs them who writes a call by hand.
+// For calls that are written by hand.
 TEST_F(ArgumentsTest, CanBeWrittenAndReadAsBytes) {
     using namespace yva::remoting;
     ArgumentsAbstractionSupplies supplies;

@@ -11,7 +11,7 @@
 #include "tests/definitions/arguments/arguments.h"
 #include "tests/support/module.h"
 
-// What a call answers, and what the trace says, when one of the services behind it does not do its part.
+// What a call answers, and what the trace says, if one of the host's services fails.
 namespace {
 
 using namespace yva::remoting;
@@ -31,12 +31,12 @@ std::string Word(std::uint32_t word) {
 
 struct Faults {
     result_t serialize = Ok, deserialize = Ok, send = Ok, marshal = Ok, unmarshal = Ok;
-    std::uint32_t unread = 0;                               // bytes that the serializer leaves
+    std::uint32_t unread = 0;                               // how many bytes the serializer leaves over
     std::string reply = {};                                 // of a connection
     std::uint32_t hidden = 0;                               // an interface that is not offered
     result_t refusal = yva::result::InterfaceNotSupported;  // what a query for it answers
     bool throws = false;                          // instead of writing a reply, and at the end of an impersonation
-    const yva::any_ref_t* replacement = nullptr;  // that the serializer makes for the second argument
+    const yva::any_ref_t* replacement = nullptr;  // a record that the serializer makes for the second argument
 };
 
 class FaultySerializer final : public host::Service<ISerializer> {
@@ -131,7 +131,7 @@ protected:
         stub->QueryInterface(IObjectStub3::iid, facet.Receive());
         return facet;
     }
-    // The lines that were written, but for the places in the sources that they name.
+    // The trace, without the places in the sources.
     std::vector<std::string> Lines() {
         std::vector<std::string> lines = host_.tracer.TakeLines();
         for (std::string& line : lines) line = std::regex_replace(line, std::regex("^yva/[^:]*:[0-9]+"), "FILE");
@@ -208,7 +208,7 @@ TEST_F(FailuresTest, OfTheCallingSide) {
     }
 }
 
-// Answers as it is told to, for every interface.
+// Answers as the test wants, for every interface.
 struct Resolver final : host::Service<IShellLinkResolver> {
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         return iid == 0x99 ? (*out = nullptr, Code(0x80000045)) : Service::QueryInterface(0, out);
@@ -289,7 +289,7 @@ TEST_F(FailuresTest, OfTheServingSide) {
          0x80020226,
          0,
          {text + "Deserialization of input arguments consumed 3 bytes, while data size is 4 bytes" + here}},
-        // The target takes its record by reference: there is no null for it.
+        // The target takes its record by reference, so it can't be null.
         {{},
          0,
          "\0\0\0\0"
@@ -371,7 +371,7 @@ struct Authentication final : host::Service<authentication::IAuthenticationReque
     std::vector<std::uint32_t> asked;
 };
 
-// Both sides treat the record as one of the type that the method names, whatever the other side says that it is.
+// Both sides treat the record as one of the type that the method names, so they check what the other side says.
 TEST_F(FailuresTest, OfARecordOfAnotherType) {
     using namespace std::literals;
     using authentication::AuthenticationInfo;
@@ -418,7 +418,7 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
             EXPECT_NE(info.serid(), foreign);
         }
     }
-    // The caller reads what it gets as the type that it came with. One that it can't read so is not for it.
+    // The caller treats what comes back as a record of the type that it had there. It doesn't get any other.
     yva::owned_struct_t<AuthenticationInfo> info;
     const auto ask = [&](std::uint32_t answered) {
         yva::owned_struct_t<AuthenticationInfo> record;
@@ -444,7 +444,7 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
     EXPECT_EQ(info.object(), nullptr);
 }
 
-// The serializer may make a record of what it reads: that is not the one that the caller refers to.
+// The serializer may put what it reads into a record of its own, which isn't the one that the caller refers to.
 TEST_F(FailuresTest, OfAReferenceThatLeadsElsewhere) {
     arguments::Point point, other;
     Resolver owner;
@@ -467,7 +467,8 @@ struct Points final : host::Service<arguments::IPoints> {
     const void* taken = nullptr;
 };
 
-// The target gets it as what its method names, and the caller gets only what is read into its own record.
+// The target gets it only if it is of the type that the method
+// names. The caller only gets what is read into its own record.
 TEST_F(FailuresTest, OfARecordThatTheSerializerMade) {
     using namespace std::literals;
     using arguments::NamedPoint;
@@ -502,7 +503,7 @@ TEST_F(FailuresTest, OfARecordThatTheSerializerMade) {
     EXPECT_EQ(owner.references(), 1u);
 }
 
-// Whoever lacks a service can still do all that needs none of it.
+// Without a service, everything that doesn't need it still works.
 TEST_F(FailuresTest, OfAServiceThatIsNotThere) {
     using namespace std::literals;
     Authentication target;
@@ -589,7 +590,7 @@ TEST_F(FailuresTest, OfAnImpersonation) {
         return std::string(answer.begin(), answer.end()).substr(0, 4);
     };
     EXPECT_EQ(call(), Word(0));
-    // Where there is nobody to run as, the method runs as it is. Where that can't be told, it doesn't run.
+    // If the host has no identity to offer, the method runs without one. If it fails to say so, the method doesn't run.
     for (const std::uint32_t refusal : {0u, 0x80000001, 0x80000042, 0x80000043, 0x8000004c, 0x80000041, 0x80000045}) {
         faults_ = {.hidden = IImpersonation::iid, .refusal = Code(refusal)};
         const bool runs = refusal != 0x80000041 && refusal != 0x80000045;
@@ -686,7 +687,7 @@ TEST_F(FailuresTest, OfAnsweringAQueryForAnInterface) {
         {{}, 1000, "abc", 0x80020224, {text + "invalid size of request data = 3" + here}},
         {{.hidden = queryContextId}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
         {{.hidden = IObjectMarshaller::iid, .refusal = Ok}, 1000, "\x98\0\0\0"s, 0x80000001, {}},
-        // What belongs to this side is not given away, though the target has it.
+        // The target has an allocator, but it belongs to this side.
         {{},
          1000,
          Word(yva::IAllocator::iid),
@@ -713,7 +714,7 @@ TEST_F(FailuresTest, OfAnsweringAQueryForAnInterface) {
         EXPECT_EQ(stub->Dispatch(each.methodId, &request, &reply, static_cast<IConnection*>(&connection_)),
                   Code(each.code));
         EXPECT_EQ(Lines(), each.lines);
-        // Whatever happened, there is an answer in the reply.
+        // The reply always has an answer.
         yva::vector_t<std::uint8_t> bytes;
         ReadStreamToVector(reply.root(), bytes);
         const std::string answer(bytes.begin(), bytes.end());

@@ -20,7 +20,7 @@ bool IsHonest(result_t code) {
     return code == OutOfMemory || code == CallFailed || code == ReplyFailed;
 }
 
-// Gives the number of allocations that the work needs.
+// Returns the number of allocations that the work needs.
 long UntilItSucceeds(const std::function<result_t()>& work, Refusal refusal = Refusal::OfAll) {
     for (long allowed = 0;; ++allowed) {
         result_t code;
@@ -62,11 +62,11 @@ TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
                 const std::string before = sent.Bytes(signature.servedRequest);
                 UntilItSucceeds([&] {
                     result_t code = Ok;
-                    // What goes in by value is the caller's own copy.
+                    // Copying an argument that goes in by value may fail, too.
                     const result_t copied = yva::ResultOf([&] { code = method.call(relay.proxy.get(), sent.slots()); });
                     return yva::Failed(copied) ? copied : code;
                 });
-                // What a reply would have filled may be half filled, but is still good for its destructor.
+                // A variable for the reply may be half filled, but can still be destroyed.
                 if (unchanged) {
                     for (std::size_t i = 0; i < signature.count; ++i) sent.slots()[i].handle = 0;
                     EXPECT_EQ(sent.Bytes(signature.servedRequest), before);

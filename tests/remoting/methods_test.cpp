@@ -3,9 +3,9 @@
 #include "components/unwanted_products/unwanted_products.h"
 #include "tests/support/calls.h"
 
-// Drives every method of every interface: a call goes through a proxy, over a connection and through a stub to its
-// target. The target is a second proxy, whose connection ends here: it shows which method was reached with which
-// arguments, and answers for it. So the tables that describe the methods are all that these tests need to know.
+// Calls every method of every interface, through a proxy, a connection and a stub. The target is a second proxy, whose
+// connection ends here: it shows which method was called with which arguments, and answers. So these tests only need
+// the tables that describe the methods.
 namespace {
 
 using namespace test;
@@ -13,7 +13,7 @@ using namespace test;
 struct Variation {
     const char* name;
     host::ConnectionOptions options;
-    bool nulls;  // null wherever it may be
+    bool nulls;  // passes null wherever it can
 };
 
 class ConnectionsTest : public testing::TestWithParam<Variation> {};
@@ -113,8 +113,8 @@ TEST(MethodsTest, GiveNoObjectWhenTheyFail) {
         "\x4c\0\0\x80"
         "\x9\0\0\0\0\0\0\0"
         "\0\0\0\0",
-        16);  // a failure, and an object all the same
-    // What was in the caller's place is not taken for the answer.
+        16);  // a failure with an object
+    // The caller's place had an object before.
     auto* collection = reinterpret_cast<antimalware::unwanted_products::IIgnoredProductCollection*>(&relay.object);
     EXPECT_EQ(static_cast<Registry*>(relay.proxy.get())->GetCollection(&collection), yva::result::NotFound);
     EXPECT_EQ(collection, nullptr);

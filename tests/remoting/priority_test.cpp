@@ -16,7 +16,7 @@ using namespace yva::remoting;
 using yva::result_t;
 using yva::result::Ok;
 
-// On a thread of its own: a test that fails leaves nobody lowered.
+// Runs on a thread of its own, so that a failed test leaves no thread lowered.
 void OnNewThread(void (*work)()) {
     std::thread(work).join();
 }

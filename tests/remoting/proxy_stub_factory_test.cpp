@@ -26,7 +26,7 @@ protected:
     }
     void TearDown() override { EXPECT_EQ(host_.allocator.blocks(), blocks_); }
 
-    // Makes a proxy and a stub of it, which both have to work.
+    // Makes a proxy, and a stub whose target it is. Both have to work.
     void ExpectBoth(auto makeProxy, auto makeStub) {
         yva::intrusive_ptr<yva::IObject> proxy, stub;
         EXPECT_EQ(makeProxy(proxy.Receive()), Ok);
@@ -72,7 +72,7 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
     void* out = nullptr;
     EXPECT_EQ(entry.factory->CreateProxy(5, &context_, 1, &out), NotFound);
 
-    // The factory of one interface, and one of all rows, bring their own services.
+    // The factory of one interface, and the one that works by row, use their own services.
     for (const bool single : {true, false}) {
         yva::intrusive_ptr<IPSFactory> factory;
         if (single) {
@@ -83,7 +83,7 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
         ExpectBoth([&](void** place) { return factory->CreateProxy(iid, &connection_.client, 1, place); },
                    [&](auto* target, void** place) { return factory->CreateStub(iid, target, place); });
         EXPECT_EQ(factory->CreateProxy(0x99, &connection_.client, 1, &out), single ? InterfaceNotSupported : NotFound);
-        // Like the component's, but its key is the row for a factory of all rows.
+        // They also work like the factory of the component. For the one that works by row, the key is a row.
         yva::intrusive_ptr<IProxyStubFactory> other;
         ASSERT_EQ(factory->QueryInterface(IProxyStubFactory::iid, other.Receive()), Ok);
         const std::uint32_t key = single ? iid : 1;
@@ -112,7 +112,7 @@ TEST_F(ProxyStubFactoryTest, LeavesTheEndOfAProxyToAHostThatTakesItOver) {
     auto* proxy = static_cast<yva::IObject*>(out);
     EXPECT_EQ(proxy->Release(), 1u);
     EXPECT_EQ(proxy->AddRef(), 1u);  // handed out again
-    connection.throws = true;        // and may still be known
+    connection.throws = true;        // the marshaller may still know the proxy
     EXPECT_EQ(proxy->Release(), 1u);
     connection.destroy(proxy);
     EXPECT_EQ(connection.references(), 0u);
@@ -148,7 +148,7 @@ TEST_F(ProxyStubFactoryTest, RefusesWhatItCannotMake) {
     EXPECT_EQ(factory->CreateStub(iid, &host_.tracer, &out), InterfaceNotSupported);
 }
 
-// Has all services of another one, until it throws.
+// Gives the services of another locator, or throws.
 struct FailingLocator final : host::Service<yva::IServiceLocator> {
     explicit FailingLocator(yva::IServiceLocator& to) : locator(to) {}
     yva::result_t GetService(std::uint32_t iid, std::uint32_t reserved, void** out) override {

@@ -48,7 +48,7 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
         EXPECT_EQ(reader.total(), each.text.size());
         EXPECT_EQ(ReadAll(reader), each.text);
         for (std::size_t position = 0; position <= each.text.size(); ++position) {
-            // Wherever the reader is, it can go anywhere else, and shows the rest without moving.
+            // The reader can go to any position, and shows the rest without moving.
             EXPECT_EQ(reader.Seek(position), Ok);
             EXPECT_EQ(reader.position(), position);
             std::span<const std::uint8_t> rest;
@@ -65,7 +65,7 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
     }
 }
 
-// The functions of a host's node may not be made for exceptions.
+// Exceptions may not pass through the host's functions.
 void VisitManyPieces(yva::rope_v1::IChunkVisitor* visitor, const Node*, const std::uint32_t*) noexcept {
     static constexpr std::uint8_t piece = 0;
     for (int i = 0; i < 9; ++i) visitor->Visit(&piece, &piece + 1, Node::RequestData);

@@ -84,7 +84,7 @@ TEST_F(SubscriptionTest, EndsWhenTheClientIsGone) {
     EXPECT_EQ(proxy_->Subscribe(nullptr), Ok);
     EXPECT_EQ(proxy_->Subscribe(&second_), Ok);
     connection_.server.Disconnect();
-    // The null one was never to be unsubscribed.
+    // Nobody unsubscribes null.
     EXPECT_EQ(publisher_.subscribed, std::vector<IUnwantedProductRegistryEvents*>{nullptr});
     publisher_.subscribed.clear();
 }
@@ -96,7 +96,7 @@ TEST_F(SubscriptionTest, EndsAsOftenAndInTheOrderInWhichItWasMade) {
     EXPECT_EQ(publisher_.unsubscribed, (std::vector{made[0], made[0], made[1]}));
 }
 
-// Serves the publisher without a connection that would notice its end.
+// A stub for the publisher that the connection doesn't know.
 struct StubAlone {
     StubAlone(host::Host& host, host::Connection& connection, Publisher& publisher) : connection(connection) {
         const std::uint32_t iid = IUnwantedProductRegistryEventsSubscription::iid;
@@ -148,7 +148,7 @@ TEST_F(SubscriptionTest, IsNotKeptWhenTheTargetRefuses) {
     EXPECT_EQ(connection_.client.exports(), 0u);
 }
 
-// It may still know the subscriber, whatever it threw for.
+// The target may have kept the subscriber before it threw.
 TEST_F(SubscriptionTest, IsKeptWhenTheTargetThrows) {
     const auto fail = [] { throw std::runtime_error("too late"); };
     publisher_.afterwards = fail;
@@ -162,7 +162,8 @@ TEST_F(SubscriptionTest, IsKeptWhenTheTargetThrows) {
     EXPECT_TRUE(publisher_.subscribed.empty());
 }
 
-// Clients unsubscribe and subscribe anew while the target still works on their last call, as in a first event: "S(US)".
+// Clients can unsubscribe and subscribe again while their last call is still running, as in a first event. "S(US)" is a
+// Subscribe with such calls in it.
 TEST_F(SubscriptionTest, EndsAsIfTheTargetHadBeenCalledDirectly) {
     for (const char* calls : {"S(U)", "S(US)", "S(US(U))", "SU(S)", "SSU(U(S))"}) {
         SCOPED_TRACE(calls);

@@ -7,8 +7,8 @@
 #include "host/connection.h"
 #include "tests/support/module.h"
 
-// Everything that may happen at the same time, at the same time. What the threads do to each other is for the thread
-// sanitizer to see; what is left behind shows at the end.
+// Does everything at once that may happen at the same time. The thread
+// sanitizer finds races, and the end of the test shows what is left over.
 namespace {
 
 using namespace antimalware::unwanted_products;

@@ -20,7 +20,7 @@ protected:
     using Unit = std::remove_cvref_t<decltype(Text()[0])>;
     using Model = std::basic_string<Unit>;
 
-    // A text of that length in which no two neighbours are the same.
+    // A text of this length without equal neighbours.
     static Model Sample(std::size_t length) {
         Model text;
         for (std::size_t i = 0; i < length; ++i) text += static_cast<Unit>('a' + i % 26);
@@ -130,7 +130,7 @@ TYPED_TEST(StringTest, KeepsBlockAndAllocatorTogether) {
         EXPECT_EQ(other.blocks(), 0);
         EXPECT_EQ(other.references(), 0u);
 
-        // With the same allocator there is nothing to exchange: the block stays where it is large enough.
+        // With the same allocator, the block stays if it is large enough.
         target.append(this->Sample(90));
         const auto* block = target.data();
         target = source;

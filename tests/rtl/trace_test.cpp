@@ -56,7 +56,7 @@ TEST(TraceTest, FillsItemsAndWritesFloatingPointNumbers) {
     }
 }
 
-// A tracer that tells how much room was asked for, and gives no more than it is allowed to.
+// A tracer that remembers how much room was asked for, and gives only as much as the test allows.
 struct Narrow final : host::Service<yva::ITracer> {
     yva::result_t Open(std::uint32_t, yva::TraceRecord* record, std::uint64_t size) override {
         asked.push_back(size);

@@ -17,7 +17,7 @@ struct Tree {
     vector_t<Tree> children;
 };
 
-// Copies and defaults count against a limit, and then fail.
+// Copying and default construction fail after a certain number.
 struct Fragile {
     static inline int left = 0, alive = 0;
     static void Count() {
@@ -101,7 +101,7 @@ TEST(VectorTest, KeepsBlockAndAllocatorTogether) {
         EXPECT_EQ(target.capacity(), 3u);
         EXPECT_EQ(other.blocks(), 0);
 
-        // Moving leaves the source with the block that was in the way, emptied.
+        // The source gets the old block of the destination, without elements.
         vector_t<string16_t> moved{abi_v1_allocator(&other)};
         moved.resize(2);
         moved = std::move(source);
@@ -130,7 +130,7 @@ TEST(VectorTest, KeepsBlockAndAllocatorTogether) {
     EXPECT_EQ(allocator.references() + other.references(), 0u);
 }
 
-// The number is that of the copies and defaults that three elements need to become seven.
+// The number of copies and default constructions that it takes to go from three elements to seven.
 template <class Element>
 void ExpectToStayAsItWas(int needed) {
     host::Allocator allocator;

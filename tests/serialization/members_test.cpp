@@ -7,7 +7,7 @@
 #include "serialization/describe.h"
 #include "tests/support/bytes.h"
 
-// The forms that members of records have, as hosts see them, and what the in-process host makes of them.
+// How hosts see the different members of records, and how the small host reads and writes them.
 namespace test {
 
 enum class Level : std::uint32_t;
@@ -46,7 +46,7 @@ struct Request {
     yva::range_t<std::uint8_t> body = {};
 };
 
-// Made by hand: only its copies differ from those of other optionals.
+// Written by hand. It differs from other optionals only in how it is copied.
 struct LastingNumber : yva::optional_t<std::uint32_t> {};
 
 }  // namespace test
@@ -150,7 +150,7 @@ TEST_F(MemberValuesTest, WhatARangeLeadsToIsWrittenButNeverRead) {
         EXPECT_EQ(read.url.end, nullptr);
         EXPECT_EQ(read.body.end, nullptr);
 
-        // Nor into what somebody has lent.
+        // Nothing was read into borrowed memory.
         char lent[] = "lent";
         Header lentHeader{{lent, lent + 4}};
         std::uint8_t lentBody[] = {7, 8, 9};
@@ -174,7 +174,7 @@ TEST_F(MemberValuesTest, AnOwnerTakesOnlyRecordsOfItsType) {
     plan.schedule = yva::any_struct_t::Create(WeeklySchedule::typeDescriptor, nullptr, &allocator_);
     static_cast<WeeklySchedule*>(plan.schedule.object())->days[3] = true;
     std::string bytes;
-    EXPECT_EQ(Write(plan, bytes), NotFound);  // nobody describes the part that it shares with other schedules
+    EXPECT_EQ(Write(plan, bytes), NotFound);  // nobody describes the base of the schedule
     const yva::TypeDescriptor schedule{.id = Schedule::serid, .fields = &yva::endOfFields};
     provider_.Add(&schedule);
     ASSERT_EQ(Write(plan, bytes), Ok);
@@ -191,7 +191,7 @@ TEST_F(MemberValuesTest, AnOwnerTakesOnlyRecordsOfItsType) {
     EXPECT_EQ(Read(bytes, read), InvalidArgument);
 }
 
-// Hosts may leave out what an owned record is.
+// Hosts may leave out the descriptor of an owned record.
 TEST_F(MemberValuesTest, OneOfUnknownTypeCanOnlyBeDestroyed) {
     Plan plan;
     plan.schedule = yva::any_struct_t::Create(WeeklySchedule::typeDescriptor, nullptr, &allocator_);

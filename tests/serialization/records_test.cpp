@@ -34,13 +34,13 @@ private:
 
 class RecordsTest : public testing::Test {
 protected:
-    // All types but one, whose records refer to what others own: nobody can read them, nor free what they hold.
+    // All types except one. Its records refer to memory that others own, so nobody can read them or free their content.
     std::vector<const yva::TypeDescriptor*> OwningTypes() {
         auto types = test::AllTypes(host_);
         EXPECT_EQ(std::erase(types, &app_core::PolicyData::typeDescriptor), 1u);
         return types;
     }
-    // Two records with the same bytes here are the same, however they hold what they hold.
+    // Records are equal if these bytes are equal.
     std::string BytesOf(const Held& record, const yva::TypeDescriptor& type) {
         host::Allocator allocator;
         std::string bytes;
@@ -62,7 +62,7 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
         SCOPED_TRACE(std::string(type->name) + " " + std::to_string(type->id));
         host::Allocator allocator;
         {
-            // Defaults may depend on the time, so there is one record with them that the others are compared with.
+            // Defaults may depend on the time, so all records are compared with the same default one.
             const Held empty(*type, allocator);
             const std::string defaults = BytesOf(empty, *type);
             Held original(*type, allocator, empty.get());
@@ -92,7 +92,8 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
             EXPECT_EQ(type->operations->Move(moved.get(), moved.get()), movable);
             EXPECT_EQ(BytesOf(moved, *type), movable ? filled : defaults);
 
-            // An assigned default takes back all that was there, but for what a user said of a device.
+            // Assigning a default record resets everything, except in
+            // a record that keeps what a user has said about a device.
             const bool keeps = type->id == 0x0ba42e75 || type->id == 0x182b4e69;
             type->operations->Assign(empty.get(), assigned.get());
             EXPECT_EQ(BytesOf(assigned, *type) != defaults, keeps);

@@ -23,7 +23,7 @@ TEST(RegistryTest, FindsTypesByIdAndListsThemInOrder) {
     const yva::TypeDescriptor* type = nullptr;
     EXPECT_EQ(registry->GetDescriptor(0x10000030, &type), 0);
     EXPECT_EQ(type, &books::Book::typeDescriptor);
-    // A type without a row is not found, and a miss leaves the place alone.
+    // A type without a row isn't found, and the caller's variable stays as it was.
     for (const std::uint32_t id : {books::Paper::serid, 0u, 0x10000012u, 0xffffffffu}) {
         EXPECT_EQ(registry->GetDescriptor(id, &type), yva::result::NotFound);
         EXPECT_EQ(type, &books::Book::typeDescriptor);

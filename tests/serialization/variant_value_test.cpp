@@ -46,7 +46,7 @@ TEST_F(VariantValueTest, AnyValueTakesThePlaceOfAnyOther) {
             target = source;
             EXPECT_EQ(target.code(), source.code());
             VariantValue moved(std::move(target));
-            EXPECT_EQ(target.code(), source.code());  // what was moved out stays what it was, and is empty
+            EXPECT_EQ(target.code(), source.code());  // the source keeps its type, and is empty
             target = std::move(moved);
             EXPECT_EQ(moved.code(), VariantValue::Empty);
             EXPECT_EQ(moved.As<Bytes>(), Bytes{});  // no address is left that a host could send

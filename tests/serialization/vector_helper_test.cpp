@@ -70,7 +70,7 @@ TEST(VectorHelperTest, GrowsByCopyingWhatCannotBeMoved) {
     yva::vector_t<Copied> vector;
     const yva::SerVectorHelper& helper = yva::vectorHelper<Copied>;
     EXPECT_EQ(helper.Resize(&vector, 4), Ok);
-    for (const int blocks : {0, 1, 3, 5}) {  // for the new block, for copies, and for an element that is new
+    for (const int blocks : {0, 1, 3, 5}) {  // not enough for the new block, the copies or the new element
         const test::MemoryLimit limit(blocks);
         EXPECT_EQ(helper.Resize(&vector, 6), OutOfMemory);
         ASSERT_EQ(vector.size(), 4u);
