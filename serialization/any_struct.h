@@ -104,7 +104,7 @@ struct any_ref_t {
 
     std::uint32_t serid() const { return record ? static_cast<std::uint32_t>(typeId) : 0; }
 };
-static_assert(sizeof(any_ref_t) == 24);
+static_assert(sizeof(any_ref_t) == 24 && offsetof(any_ref_t, record) == 0);
 
 // Owns a record of a fixed type, or of one that derives from it. If a host leaves out the descriptor, the record is of
 // exactly this type. If then this type is described elsewhere, the record can be destroyed, but not copied.

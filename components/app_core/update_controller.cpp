@@ -11,7 +11,8 @@ namespace {
 using namespace yva;
 using namespace yva::remoting;
 
-// Where a fault shows in the trace: people know it by this file and its lines, which are no places in these sources.
+// The file that the trace names for these failures. People search for it and its line numbers, so both are fixed. They
+// aren't places in these sources.
 constexpr char file[] = "component/app_core/source/update_controller/private_include/update_controller/proxy_stub";
 
 void Check(std::uint32_t line, result_t code) {

@@ -17,23 +17,26 @@ namespace yva::remoting {
 
 // One argument of a call. Where the call is made, the fields hold
 //
-//                             value                        word                        the third field
-//     number, text, vector    the caller's variable        -                           -
-//     T*                      the same, or a stand-in      whether it is there         -
-//     range, view, text8      the first element            the end, or the length      -
-//     record                  the caller's record          its type id                 owner
-//     any                     the caller's holder          the type id of its record   -
-//     any_ref, owned<T>*      the caller's, or a copy      the type id of its record   place, if it comes back
-//     interface, in           the object                   -                           handle
-//     interface, out          the caller's place           the object that came back   handle
+//                             value                      word                         handle, owner or place
+//     number, text, vector    the caller's variable      -                            -
+//     T*                      the same, or a stand-in    whether it is there          -
+//     range, view, text8      the first element          the end, or the length       -
+//     record                  the caller's record        its type id                  owner
+//     any                     the caller's holder        the type id of its record    -
+//     any_ref, owned<T>*      the caller's, or a copy    the type id of its record    place, if it comes back
+//     interface, in           the object                 -                            handle
+//     interface, out          the caller's place         the object that came back    handle
 //
-// Where the call is served, value leads to what Transfer::Kept names, in memory that the call has for it. The
-// exceptions:
+// Where the call is served, every argument has a value of the type Transfer::Kept in the memory of the call:
 //
-//     T*                                                   whether the target gets it  -
-//     out any, any_ref, owned<T>*                          the type id that is wanted  -
-//     interface, in           the object                   -                           handle
-//     interface, out          or null: nobody wants it     -                           handle
+//                             value                      word                         handle, owner or place
+//     T*                      the value                  whether the target gets it   -
+//     out any, any_ref or
+//     owned<T>*               the value                  the type id that is wanted   -
+//     interface, in           the object                 -                            handle
+//     interface, out          the value, or null if      -                            handle
+//                             nobody wants the object
+//     all others              the value                  -                            -
 struct ArgumentSlot {
     void* value;
     std::uint64_t word;
@@ -172,7 +175,7 @@ struct ValueTransfer {
 template <class T>
 struct Transfer : ValueTransfer<T> {};
 
-// What the serving side keeps of a record.
+// What the serving side keeps of a record. It starts with the record's address: forms.cpp relies on that.
 template <class T>
 struct KeptRecord {
     any_ref_t reference{&record, T::serid, {}};

@@ -145,7 +145,7 @@ constinit const ArgumentForm nullableRecord = [] {
         if (isNull && !call.supplies.NullsSupported()) {
             if (argument.direction != Out) return RefuseToPassNull(call);
             const auto& unseen = *static_cast<any_ref_t*>(call.Construct(argument));
-            slot = {unseen.record, unseen.typeId, {0}};
+            slot = {unseen.record, unseen.typeId, {0}};  // the room starts with this address already
         }
         if (isNull) call.MarkNull(argument);
         return record.send(call, argument, slot);

@@ -9,8 +9,8 @@
 // The calling side: objects that turn the calls on an interface into requests on a connection.
 namespace yva::remoting {
 
-// What all proxies share, whatever their interface. They are all laid out alike: first the interface, which holds only
-// the address of its virtual table, and then this.
+// What all proxies share, whatever their interface. In memory, the interface comes first: the ABI puts the only base
+// with virtual methods there, whatever the order of the bases. It holds just the address of its virtual table.
 class ProxyBase6 : private ObjectModuleAutoLock, protected ArgumentsAbstractionSupplies {
 public:
     static constexpr std::size_t proxySize() { return sizeof(IObject) + sizeof(ProxyBase6); }

@@ -169,7 +169,8 @@ result_t StubObject3::InvokeHandmade(const RemoteCallHeader&, const Node&, rope_
 }
 
 result_t StubObject3::CallWithController(const MethodRow& method, ArgumentSlot* arguments, IObject* context) {
-    // The method runs without an impersonation only if the host says that there is no identity to take on.
+    // The method runs without an impersonation only if the host
+    // offers no identity: it says so, or succeeds and gives none.
     static constexpr result_t none[] = {result::InterfaceNotSupported, result::NotSupported, result::NotImplemented,
                                         result::NotFound};
     intrusive_ptr<IImpersonation> impersonation;
@@ -259,13 +260,13 @@ result_t EventSubscriberStubController::CallWithController(const MethodRow& meth
 
     // The entry comes first: if there were no memory for it afterwards, nobody could undo the subscription.
     const auto address = reinterpret_cast<std::uintptr_t>(object);
-    Subscribers entry;
+    Subscribers entry;  // only this one, on its way to the others
     const result_t made = ResultOf([&] { entry[address].object = intrusive_ptr(object); });
     if (Failed(made)) return made;
 
     // An Unsubscribe takes its subscription before the target answers: meanwhile the client may subscribe again.
     bool isHeld = subscribes;
-    Subscribers::node_type ended;
+    Subscribers::node_type ended;  // lives on until the lock is gone: its end calls the subscriber
     std::unique_lock lock(mutex_);
     const std::uint64_t releases = releases_;
     if (const auto known = held_.find(address); !subscribes && known != held_.end()) {

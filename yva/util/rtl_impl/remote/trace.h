@@ -5,7 +5,8 @@
 #include "yva/rtl/trace.h"
 #include "yva/util/rtl_impl/remote/call.h"
 
-// How the trace lines of the remoting core show handles, calls and queries.
+// How the trace lines of the remoting core show handles, calls and queries. People and tools search for the texts of
+// these lines, so they never change, not even those that are misleading.
 namespace yva::remoting {
 
 struct HandleNotation {
