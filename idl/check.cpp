@@ -129,6 +129,15 @@ private:
         });
     }
 
+    template <class Definition>
+    bool CheckBase(const std::optional<Type>& base, const Definition* Symbol::*definition, const std::string& fault) {
+        if (!base || !base->symbol) return true;
+        const Definition* known = base->symbol->*definition;
+        if (known && !known->idOnly) return true;
+        faults_.Add(base->at, "'" + base->name + "' " + (known ? "is known only by its id" : fault));
+        return false;
+    }
+
     void CheckRecord(const Record& record) {
         faults_.Collect([&] {
             if (!record.twin) Claim(record.id, record.at);
@@ -136,9 +145,7 @@ private:
             CheckTypeId(record.id, record.at);
         });
         faults_.Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed); });
-        if (record.base && record.base->symbol && !record.base->symbol->record) {
-            faults_.Add(record.base->at, "'" + record.base->name + "' is not a record");
-        }
+        CheckBase(record.base, &Symbol::record, "is not a record");
         std::set<std::string> names = {record.name, "serid", "immovable", "typeDescriptor"};  // what every struct has
         for (const Field& field : record.fields) {
             faults_.Collect([&] {
@@ -168,10 +175,7 @@ private:
     void CheckInterface(const Interface& interface) {
         faults_.Collect([&] { Claim(interface.id, interface.at); });
         faults_.Collect([&] { CheckListed(interface, !interface.idOnly); });
-        if (interface.base && interface.base->symbol && !interface.base->symbol->interface) {
-            faults_.Add(interface.base->at, "'" + interface.base->name + "' is not an interface");
-            return;
-        }
+        if (!CheckBase(interface.base, &Symbol::interface, "is not an interface")) return;
         std::set<std::string> names = {interface.name,   "iid",  "remoting", "AddRef", "Release",
                                        "QueryInterface", "Call", "Uncarried"};  // proxies have the last two
         std::size_t inherited = 0;

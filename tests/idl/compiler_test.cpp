@@ -64,6 +64,7 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { u32 \u00e4; }", "1:34: expected the name of a member, or _, not '\u00e4'"},
         {"undescribed record A 0x101 { u32 a = ; }", "1:38: expected a value, not ';'"},
         {"undescribed record A 0x101 : B { }\ninterface B 0x2;", "1:30: 'B' is not a record"},
+        {"undescribed record A 0x101 : B { }\nrecord B 0x102;", "1:30: 'B' is known only by its id"},
         {"undescribed record A 0x101 { B b; }\nundescribed record B 0x102 { A a; }", "2:30: 'A' contains itself"},
         {"undescribed record A 0x101 { optional<A> a; }", "1:39: 'A' contains itself"},
         {"undescribed record A 0x101 size 9 { u32 a; u8 b; }", "1:20: 'A' takes 8 bytes, not 9"},
