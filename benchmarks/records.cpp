@@ -14,7 +14,7 @@ namespace {
 using antimalware::unwanted_products::UnwantedProductInformation;
 using yva::IStructMetaInfoRegistry;
 
-// The largest registry there is, that of the settings.
+// The largest registry of all, the one for settings.
 yva::intrusive_ptr<IStructMetaInfoRegistry> Registry(host::Locator& locator, const host::Module& module) {
     yva::intrusive_ptr<IStructMetaInfoRegistry> registry;
     module.Create(locator, 0xeaa49df6, registry);

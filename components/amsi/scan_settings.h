@@ -4,7 +4,7 @@
 
 #include "yva/rtl/string.h"
 
-// Parts of the settings that no definition can express: their members stand at odd offsets.
+// Parts of the settings that a definition can't express: they have members at odd offsets, or no type id.
 namespace amsi {
 
 #pragma pack(push, 1)

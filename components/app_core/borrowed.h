@@ -2,7 +2,7 @@
 
 #include "serialization/describe.h"
 
-// What a record can refer to without owning it.
+// Types for members that refer to something without owning it.
 namespace app_core {
 
 struct BorrowedTexts {

@@ -33,8 +33,8 @@ result_t HandmadeStub::InvokeHandmade(const RemoteCallHeader& header, const rope
                                       rope_v1::Writer& reply, IObject* context) {
     if (header.index() != handmadeMethodId) return result::MethodNotFound;
     if (!context) return result::InvalidArgument;
-    // Whatever happens, the reply says that the call failed until it has succeeded. And nothing takes a handle back for
-    // which there would be no memory in the end.
+    // Write a failure into the reply first: some hosts send the reply even if the call fails. This also makes sure that
+    // there's memory for a handle, because nothing can take back one that wasn't sent.
     ObjectReply answer;
     std::uint8_t* place = reply.Append(sizeof(answer));
     if (!place) return result::OutOfMemory;

@@ -2,8 +2,8 @@
 
 #include "yva/util/rtl_impl/remote/proxy_stub_factory.h"
 
-// Two methods of this component have a form of their own on the way: the request is one block of bytes, and the reply
-// is a result with the handle of an object.
+// Two methods of this component don't travel like the others: their request is a single block of bytes, and their reply
+// is a result code with the handle of an object.
 namespace app_core {
 
 inline constexpr std::uint16_t handmadeMethodId = 1001;
@@ -28,7 +28,7 @@ protected:
     // Calls the target. The answer counts only if this succeeds.
     virtual yva::result_t Serve(std::span<const std::uint8_t> request, ObjectReply& answer, yva::IObject& context) = 0;
 
-    // Fills in what the target has answered, with a handle for the object that it gave.
+    // Fills in the target's result code, and a handle for the object that it returned.
     static yva::result_t SetAnswer(ObjectReply& answer, yva::result_t code, yva::remoting::IObjectHandles& handles,
                                    std::uint32_t iid, yva::IObject* object);
 

@@ -4,7 +4,7 @@
 #include "components/app_core/settings.h"
 #include "components/app_core/update_storage.h"
 
-// The call of an update controller: its request is a record, and whatever goes wrong is told in the trace.
+// Calls to an update controller: the request is a record, and whatever goes wrong on the way is reported in the trace.
 namespace app_core {
 namespace {
 
@@ -19,7 +19,7 @@ void Check(std::uint32_t line, result_t code) {
     if (Failed(code)) throw CheckResultFailedException(file, line, code);
 }
 
-// A service that the call can't do without. Some locators answer that all went well, and give nothing.
+// Finds a service that the call can't do without. Some locators report success but return nothing.
 template <class Service>
 intrusive_ptr<Service> FindService(IServiceLocator* locator) {
     auto service = RequireService<Service>(locator);
@@ -96,7 +96,7 @@ private:
         Check(144, code);
     }
 
-    // Without a state there is no storage.
+    // An empty state means that the caller gave no storage.
     intrusive_ptr<IObject> RestoreStorage(const vector_t<std::uint8_t>& state) const {
         intrusive_ptr<IObject> storage;
         if (state.empty()) return storage;

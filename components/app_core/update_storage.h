@@ -3,8 +3,8 @@
 #include "components/app_core/services.h"
 #include "yva/util/rtl_impl/remote/host_services.h"
 
-// How a storage goes to an update controller in another process: its state travels, and the controller's side makes a
-// new storage of it. One operation is known of each of these interfaces.
+// How a storage gets to an update controller in another process: its state is sent, and the controller's side makes a
+// new storage from it. Only one method of each of these interfaces is known.
 namespace app_core {
 
 // Offered by a storage.
@@ -13,7 +13,7 @@ struct IStorageState : yva::IObject {
     virtual yva::result_t Save(yva::vector_t<std::uint8_t>* state) = 0;
 };
 
-// Offered by an update controller: it has services, as a host's locator does.
+// Offered by an update controller, to find services as a host's locator does.
 struct IUpdateServices : yva::IServiceLocator {
     static constexpr std::uint32_t iid = IAppCore_84b5bc07::iid;
 };

@@ -3,23 +3,23 @@
 
 #include "components/authentication/authentication.h"
 
-// A menu is a tree of any depth, and may have come from another process. Nothing here calls itself for the children of
-// an item, so no depth exhausts the stack.
+// A menu is a tree of any depth, and may have come from another process. Nothing here recurses into the children of an
+// item, so a deep menu can't exhaust the stack.
 namespace authentication {
 
 using Items = yva::vector_t<SerializableSubMenuContent>;
 
 namespace {
 
-// The end of the way down along first children.
+// Follows the first children down to a leaf.
 SerializableSubMenuContent* FirstLeaf(Items& items) {
     SerializableSubMenuContent* leaf = &items[0];
     while (!leaf->childItems.empty()) leaf = &leaf->childItems[0];
     return leaf;
 }
 
-// Destroys a list of items from its end, without memory of its own: the children of each one are hung under the first
-// leaf that is left, and have their turn there.
+// Destroys a list of items from the end, without allocating memory: the children of each item are moved below the first
+// leaf that is left, and destroyed when their turn comes.
 void Dissolve(Items& items) {
     if (items.empty()) return;
     SerializableSubMenuContent* leaf = FirstLeaf(items);
@@ -64,7 +64,7 @@ SerializableSubMenuContent& SerializableSubMenuContent::operator=(const Serializ
 }
 
 SerializableSubMenuContent& SerializableSubMenuContent::operator=(SerializableSubMenuContent&& other) noexcept {
-    // The other one may be a descendant of this one: it has to be out of the tree before the tree goes.
+    // The other item may be a descendant of this one, so take it out of the tree before the tree is destroyed.
     SerializableSubMenuContent taken(std::move(other));
     std::swap(item, taken.item);
     childItems.swap(taken.childItems);

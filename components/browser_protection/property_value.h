@@ -4,7 +4,7 @@
 
 namespace browser_protection {
 
-// The value of a condition: the number 0 until it is set, and empty once it was moved away.
+// The value of a condition: the number 0 until it's set, and empty after it has been moved from.
 struct PropertyValue : yva::VariantValue {
     PropertyValue() : VariantValue(Value32, std::uint32_t{0}) {}
     PropertyValue(const PropertyValue&) = default;

@@ -6,7 +6,7 @@
 
 namespace feature_services {
 
-// One reason why an update could not be installed. It has no type id, so that no definition can express it.
+// A reason why an update couldn't be installed. It has no type id, so a definition can't express it.
 struct InstallationFailure {
     yva::string16_t first;
     yva::string16_t second;

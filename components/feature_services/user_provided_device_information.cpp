@@ -8,7 +8,7 @@ Information::UserProvidedDeviceInformation_0ba42e75() = default;
 Information::UserProvidedDeviceInformation_0ba42e75(const Information&) = default;
 Information::~UserProvidedDeviceInformation_0ba42e75() = default;
 
-// What the other one doesn't know stays as it is.
+// Keeps the values that the other one doesn't have.
 Information& Information::operator=(const Information& other) {
     const auto merge = [](auto& known, const auto& news) {
         if (news) known = news;

@@ -8,8 +8,8 @@
 // The parts of a record that only hosts describe. They have no type ids, so no definition can express them.
 namespace ui_services {
 
-// A copy has the entries and not the numbers. Nor can it be moved: a vector of records with such lists copies them when
-// it grows, and hosts see that.
+// A copy gets the entries but not the numbers. Lists can't be moved either, so they lose their numbers when a vector of
+// records that hold them grows. Hosts can see that.
 template <class Entry>
 struct ListWithNumbers {
     yva::vector_t<Entry> entries;

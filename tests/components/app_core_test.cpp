@@ -52,7 +52,7 @@ TEST_F(AppCoreTest, PolicyDataRefersToWhatOthersOwn) {
         EXPECT_EQ(copy.config.object, nullptr);
         EXPECT_EQ(copy.config.allocator, nullptr);
 
-        // Nobody would free what is read, and what is there belongs to others.
+        // It can't be read: nobody would free the new content, and the old one belongs to somebody else.
         PolicyData empty;
         EXPECT_EQ(Read(written, empty), InvalidArgument);
         texts[0] = u"other";
@@ -64,7 +64,7 @@ TEST_F(AppCoreTest, PolicyDataRefersToWhatOthersOwn) {
     EXPECT_EQ(allocator_.blocks(), 0);
 }
 
-TEST_F(AppCoreTest, TheTypeOfAMemberIsNotThatOfItsId) {
+TEST_F(AppCoreTest, AMemberCanHaveTheIdOfAnotherType) {
     EXPECT_EQ(TaskManagerConfiguration::serid, ProfileDatabaseConfiguration::serid);
     EXPECT_EQ(host_.FindType(ProfileDatabaseConfiguration::serid), &TaskManagerConfiguration::typeDescriptor);
     TaskManagerConfiguration configuration, read;

@@ -11,7 +11,7 @@
 // Defaults that are more than a number in a definition.
 namespace {
 
-TEST(DefaultsTest, NestedRecordsCanHaveDefaultsOfTheirOwnPlace) {
+TEST(DefaultsTest, ANestedRecordCanHaveOtherDefaultsThanItsType) {
     const report_service::ReportServiceSettings settings;
     EXPECT_EQ(settings.databasePath, u"%Data%\\reports.db");
     EXPECT_TRUE(settings.sizeLimit.isOn);
@@ -21,7 +21,7 @@ TEST(DefaultsTest, NestedRecordsCanHaveDefaultsOfTheirOwnPlace) {
     EXPECT_FALSE(report_service::LimitCheck().isOn);
 }
 
-TEST(DefaultsTest, AConditionComparesWithANumberUntilItIsMovedAway) {
+TEST(DefaultsTest, AConditionComparesWithANumberUntilItIsMovedFrom) {
     using yva::VariantValue;
     browser_protection::PropertyCondition condition, target;
     EXPECT_EQ(condition.value.code(), VariantValue::Value32);

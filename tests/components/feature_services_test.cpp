@@ -26,12 +26,12 @@ TEST(FeatureServicesTest, MessagesStartWithTheVersionOfTheirProtocol) {
                   GetDeviceDetails, DeviceDetails, InstalledServiceLastSeen, IosDiscovered>("2.0.0.0");
 }
 
-TEST(FeatureServicesTest, TheVpnStartsWithEveryWeaknessInItsOrder) {
+TEST(FeatureServicesTest, VpnSettingsStartWithAllInsecureAttributesInOrder) {
     EXPECT_EQ(VpnClientSettings_f205167b().insecureAttributes, (yva::vector_t<std::uint32_t>{0, 3, 1, 2, 4}));
 }
 
 // Some members of these are unknown. The others have to stay where hosts look for them.
-TEST(FeatureServicesTest, WhatIsKnownOfPartlyKnownRecordsIsInItsPlace) {
+TEST(FeatureServicesTest, KnownMembersOfPartlyKnownRecordsAreInPlace) {
     struct Case {
         const yva::TypeDescriptor& type;
         const char* name;
@@ -74,7 +74,7 @@ protected:
     const yva::SerObjDescriptorHelper& operations_ = *DeviceInformation_182b4e69::typeDescriptor.operations;
 };
 
-TEST_F(DeviceInformationTest, KeepsWhatTheUserSaidWhereTheNewsDoNotKnowIt) {
+TEST_F(DeviceInformationTest, KeepsWhatTheUserSaidUnlessTheNewsReplacesIt) {
     operations_.Assign(&news_, &known_);
     EXPECT_EQ(known_.deviceId, u"device");
     ASSERT_TRUE(known_.userProvidedInformation.name);

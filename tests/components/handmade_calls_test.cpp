@@ -68,7 +68,7 @@ struct Services final : Object<IUpdateServices> {
         return isEmpty ? (*out = nullptr, Ok) : restorer.QueryInterface(iid, out);
     }
     Restorer restorer;
-    bool isEmpty = false;  // says that all went well, and gives nothing
+    bool isEmpty = false;  // reports success but returns nothing
 };
 
 // Answers as the test wants, and gives out its update even if it fails.
@@ -194,7 +194,7 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerGetsJournalAndStorage) {
     EXPECT_EQ(host_.tracer.TakeLines(), std::vector<std::string>());
 }
 
-TEST_F(HandmadeCallsTest, AnUpdateControllerTellsWhatWentWrong) {
+TEST_F(HandmadeCallsTest, AnUpdateControllerReportsWhatWentWrong) {
     const std::string denied = checkFailed + "0x80000045 (Access denied)" + atLine;
     struct Case {
         std::function<void()> arrange;
@@ -256,7 +256,7 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerTellsWhatWentWrong) {
     }
 }
 
-TEST_F(HandmadeCallsTest, AnObjectFactoryAnswersWithoutATrace) {
+TEST_F(HandmadeCallsTest, AnObjectFactoryWritesNothingIntoTheTrace) {
     const auto proxy = Proxy<IAppCore_6e7dd29e>(factory_);
     const long blocks = host_.allocator.blocks();
     const auto make = [&](yva::IObject** object) { return proxy->Method0(1, 2, IAppCore_ea688d48::iid, 4, object); };

@@ -12,7 +12,7 @@ using namespace xeb_settings_compatibility;
 using yva::result_t;
 using yva::result::Ok;
 
-// Gives back the record that it was given.
+// Returns the record that it was given.
 struct Exchange final : host::Service<ISettingsRecordExchange> {
     result_t GetRecord(std::uint32_t, yva::any_struct_t& out) override {
         out = record;
@@ -27,7 +27,7 @@ struct Exchange final : host::Service<ISettingsRecordExchange> {
     yva::any_struct_t record;
 };
 
-TEST(SettingsTest, ComeThroughWithAllTheirParts) {
+TEST(SettingsTest, ArriveWithAllTheirParts) {
     host::Host host(test::module);
     Exchange exchange;
     {

@@ -140,7 +140,7 @@ void Attacker::Run(const std::uint8_t* data, std::size_t size) {
             }
             const Node request = Node::Composite(nodes);
             yva::rope_v1::Writer reply;
-            // Method ids beyond the last are tried as they are.
+            // Raw method ids are tried as they are, even beyond the last method.
             const std::uint16_t id = (options & 16) != 0 ? methodId : index | (methodId & 0xf000);
             relay.connection.client.SendReceive(1, id, &request, &reply);
         }

@@ -25,7 +25,7 @@ private:
         const ProxyStubTableRow* interface;  // null: nobody here can call it
         Object object;
     };
-    // A call that the target works on.
+    // A call that the target is working on.
     struct Served {
         Controller controller;
         Known argument;
@@ -47,7 +47,7 @@ private:
     Input& input_;
 
     AnyObject anyObject_;
-    RecordingConnection recorder_;  // what answers in the end, for the target and for the client's objects
+    RecordingConnection recorder_;  // answers for the target and for the client's objects
     std::map<std::pair<std::uint32_t, std::size_t>, Object> clientsObjects_;
     Known target_;
     std::vector<Object> subscribed_;

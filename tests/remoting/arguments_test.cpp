@@ -76,7 +76,7 @@ protected:
     yva::intrusive_ptr<IArguments> proxy_ = connection_.Connect<IArguments>(&target_);
 };
 
-TEST_F(ArgumentsTest, AreNullAtTheTargetWhereTheCallerLeftThemOut) {
+TEST_F(ArgumentsTest, AreNullAtTheTargetIfTheCallerLeavesThemOut) {
     const std::uint64_t number = 1;
     const Bytes20 bytes{};
     Texts texts;
@@ -104,7 +104,7 @@ TEST_F(ArgumentsTest, AreNullAtTheTargetWhereTheCallerLeftThemOut) {
     EXPECT_EQ(nulls, 0u);
 }
 
-TEST_F(ArgumentsTest, AreRefusedWhereTheyWouldHaveToBeNull) {
+TEST_F(ArgumentsTest, AreRefusedWhereNullIsNeededButNotSupported) {
     host::Connection connection(host_, {.nulls = false});
     const auto proxy = connection.Connect<IArguments>(&target_);
     const std::string refusal = " a nullptr pointer is not supported on the given connection.";
@@ -253,7 +253,7 @@ TEST_F(ArgumentsTest, CanBeWrittenAndReadAsBytes) {
     };
     const Case cases[] = {
         {"all of them", size, Ok, 0},
-        {"something behind them", size + 3, Ok, 3},
+        {"followed by something else", size + 3, Ok, 3},
         {"cut short", size - 1, yva::result::InvalidArgument, size - 1},
         {"nothing", 0, yva::result::InvalidArgument, 0},
     };

@@ -409,7 +409,7 @@ TEST_F(FailuresTest, OfARecordOfAnotherType) {
     std::uint64_t never = 0;
     EXPECT_EQ(proxy->Method1(1, true, u"", nullptr, none, never), CallFailed);
     for (const std::uint32_t serid : {AuthenticationInfo::serid, LoginAuthenticationInfo::serid, foreign}) {
-        for (const std::size_t size : {4, 8, 200}) {  // cut off in the record, or with more than there should be
+        for (const std::size_t size : {4, 8, 200}) {  // cut short in the record, or too long
             faults_ = {.reply = "\0\0\0\0"s + Word(serid) + std::string(size, '\0')};
             yva::owned_struct_t<AuthenticationInfo> info;
             std::uint32_t number = 0;
@@ -554,7 +554,7 @@ TEST_F(FailuresTest, OfAHostThatLeavesADescriptorOutLoseNothing) {
     EXPECT_EQ(target.asked, std::vector{AuthenticationInfo::serid});
 }
 
-TEST_F(FailuresTest, OfARecordThatCannotBeNullHere) {
+TEST_F(FailuresTest, OfANullRecordWhereNullsAreNotSupported) {
     struct : host::Service<application_control::IApplicationControlSettings> {
         result_t SetSettings(const application_control::Settings* settings) override { return calls += !settings, Ok; }
         result_t GetSettings(application_control::Settings* settings) override { return calls += !settings, Ok; }

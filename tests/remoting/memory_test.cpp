@@ -8,7 +8,7 @@
 #include "tests/support/calls.h"
 
 // Memory may run out at any moment. Here the first allocation is refused, then the second, and so on until the work
-// succeeds: until then every answer is a result code, and afterwards nothing is missing.
+// succeeds. Every failure has to give a result code, and nothing may leak.
 namespace {
 
 using namespace test;
@@ -80,7 +80,7 @@ TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
     }
 }
 
-TEST(MemoryTest, EveryObjectOfTheModuleIsBuiltOrNot) {
+TEST(MemoryTest, EveryObjectIsBuiltCompletelyOrNotAtAll) {
     host::Host host(test::module);
     host.tracer.SetLevel(0);
     const long blocks = host.allocator.blocks();
@@ -109,7 +109,7 @@ TEST(MemoryTest, EveryObjectOfTheModuleIsBuiltOrNot) {
     EXPECT_EQ(host.allocator.blocks(), blocks);
 }
 
-TEST(MemoryTest, ASubscriptionIsMadeOrNot) {
+TEST(MemoryTest, ASubscriptionIsMadeCompletelyOrNotAtAll) {
     using Subscription = antimalware::unwanted_products::IUnwantedProductRegistryEventsSubscription;
     host::Host host(test::module);
     host.tracer.SetLevel(0);

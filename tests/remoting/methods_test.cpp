@@ -65,7 +65,7 @@ TEST_P(ConnectionsTest, CarryTheirArgumentsToTheTargetAndBack) {
             EXPECT_EQ(recorder.methodId, index);
             EXPECT_EQ(recorder.objects, objects);
             EXPECT_EQ(recorder.identity, method.controller == Controller::Impersonate ? "client" : "");
-            if (objects == 0) {  // their handles are the connection's own
+            if (objects == 0) {  // the connection chooses their handles
                 EXPECT_EQ(recorder.request, request);
             }
             sent.result() = yva::result::False;

@@ -21,7 +21,7 @@ void OnNewThread(void (*work)()) {
     std::thread(work).join();
 }
 
-TEST(PriorityTest, OnlyWhatIsLoweredIsCaptured) {
+TEST(PriorityTest, OnlyLoweredPrioritiesAreCaptured) {
     OnNewThread([] {
         CallPriority priority;
         EXPECT_EQ(priority.Capture(CallPriority::AllParts), 0);
@@ -34,7 +34,7 @@ TEST(PriorityTest, OnlyWhatIsLoweredIsCaptured) {
     });
 }
 
-TEST(PriorityTest, TheSystemIsAskedForWhatItKnows) {
+TEST(PriorityTest, InformationAboutAThreadComesFromTheSystem) {
     OnNewThread([] {
         std::uint32_t value = 7;
         for (const std::uint32_t unknown : {0u, 24u, 1000u}) {
@@ -51,7 +51,7 @@ TEST(PriorityTest, TheSystemIsAskedForWhatItKnows) {
     });
 }
 
-TEST(PriorityTest, TheServingThreadIsLoweredForTheCallAlone) {
+TEST(PriorityTest, TheServingThreadIsLoweredOnlyDuringTheCall) {
     OnNewThread([] {
         const CallPriority lowered{{0x3f, 0x3e, 0x3f, 0}}, normal{{0x40, 0x40, 0x40, 0}};
         {
@@ -68,7 +68,7 @@ TEST(PriorityTest, TheServingThreadIsLoweredForTheCallAlone) {
     });
 }
 
-// An interface whose calls run with the priority of their caller.
+// An interface whose calls run at the priority of their caller.
 struct Task : yva::IObject {
     static constexpr std::uint32_t iid = 0x51c3e90a;
     static const ProxyStubTableRow remoting;
@@ -80,7 +80,7 @@ struct TaskProxy final : ProxyObject3<Task> {
 constexpr auto methods = MethodTable(Method<&Task::Run, In, In>(Controller::None, CallPriority::AllParts));
 constinit const ProxyStubTableRow Task::remoting = MakeProxyStubRow<Task, TaskProxy>(methods);
 
-TEST(PriorityTest, TravelsWithTheCallsThatWantIt) {
+TEST(PriorityTest, TravelsWithCallsThatAskForIt) {
     OnNewThread([] {
         using namespace std::literals;
         host::Host host(test::module);

@@ -55,7 +55,7 @@ TEST_F(ProxyStubFactoryTest, ListsTheInterfacesOfItsComponentInOrder) {
     EXPECT_EQ(registry_->Unsupported1(), NotSupported);
 }
 
-TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
+TEST_F(ProxyStubFactoryTest, CreatesByInterfaceAndByRow) {
     const std::uint32_t iid = books::IReader::iid;
     ExpectBoth([&](void** out) { return component_->CreateProxy(iid, &context_, 1, out); },
                [&](auto* target, void** out) { return component_->CreateStub(iid, &context_, target, out); });
@@ -101,7 +101,7 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceByRowAndOnItsOwn) {
     }
 }
 
-TEST_F(ProxyStubFactoryTest, LeavesTheEndOfAProxyToAHostThatTakesItOver) {
+TEST_F(ProxyStubFactoryTest, LetsAHostTakeOverAProxy) {
     test::AnyObject object;
     test::RecordingConnection connection(object);
     connection.keepsProxies = true;
@@ -159,7 +159,7 @@ struct FailingLocator final : host::Service<yva::IServiceLocator> {
     bool throws = false;
 };
 
-TEST_F(ProxyStubFactoryTest, LetsNoExceptionOfALocatorThrough) {
+TEST_F(ProxyStubFactoryTest, CatchesTheExceptionsOfALocator) {
     FailingLocator locator(host_.locator);
     const yva::ObjectClass& component = shelves::classes[1];
     const std::uint32_t iid = books::IReader::iid;

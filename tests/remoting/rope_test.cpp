@@ -39,7 +39,7 @@ TEST(RopeTest, ReadsTheRequestDataOfAnyRopeAsOne) {
         {"a skip over leaves", {Leaf("xxxxx", skip), Leaf("ab"), Leaf("cd"), Leaf("ef")}, "f"},
         {"a skip of just one leaf", {Leaf("xx", skip), Leaf("ab"), Leaf("cd")}, "cd"},
         {"a skip of another stream", {Leaf("xx", 999 | Node::SkipMark), Leaf("ab")}, "ab"},
-        {"a skip with nothing behind it", {Leaf("ab"), Leaf("xx", skip)}, "ab"},
+        {"a skip with nothing after it", {Leaf("ab"), Leaf("xx", skip)}, "ab"},
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);
@@ -99,7 +99,7 @@ TEST(RopeTest, CutsTheTrailingWordOff) {
     EXPECT_EQ(other.total(), 0u);
 }
 
-TEST(RopeTest, LeavesDataInPlaceThatIsInOnePiece) {
+TEST(RopeTest, LeavesContiguousDataInPlace) {
     const Node parts[] = {Leaf("abc"), Leaf("def1234")};
     SequentialRopeStreamReader reader;
     ASSERT_EQ(reader.Assign(Node::Composite(parts)), Ok);
@@ -113,7 +113,7 @@ TEST(RopeTest, LeavesDataInPlaceThatIsInOnePiece) {
     EXPECT_EQ(rest.size(), 3u);
 }
 
-TEST(RopeTest, ReadsForWhoeverTakesAStream) {
+TEST(RopeTest, CanBeReadAsAStream) {
     const Node parts[] = {Leaf("abc"), Leaf("def")};
     yva::remoting::ScopedRopeStream stream;
     ASSERT_EQ(stream.Assign(Node::Composite(parts)), Ok);

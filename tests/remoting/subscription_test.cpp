@@ -69,7 +69,7 @@ protected:
 
 TEST_F(SubscriptionTest, LastsUntilItIsUnsubscribed) {
     EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
-    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);  // held twice
+    EXPECT_EQ(proxy_->Subscribe(&first_), Ok);  // counts twice
     EXPECT_EQ(publisher_.subscribed.size(), 2u);
     EXPECT_EQ(proxy_->Unsubscribe(&first_), Ok);
     EXPECT_EQ(publisher_.subscribed.size(), 1u);
@@ -89,7 +89,7 @@ TEST_F(SubscriptionTest, EndsWhenTheClientIsGone) {
     publisher_.subscribed.clear();
 }
 
-TEST_F(SubscriptionTest, EndsAsOftenAndInTheOrderInWhichItWasMade) {
+TEST_F(SubscriptionTest, EndsAsOftenAsItWasMadeOneSubscriberAfterAnother) {
     for (Subscriber* subscriber : {&second_, &first_, &second_}) EXPECT_EQ(proxy_->Subscribe(subscriber), Ok);
     const auto made = publisher_.subscribed;
     connection_.server.Disconnect();
@@ -118,7 +118,7 @@ struct StubAlone {
     yva::intrusive_ptr<IObjectStub2> stub;
 };
 
-TEST_F(SubscriptionTest, WorksAsBeforeWhenTheClientWasLetGo) {
+TEST_F(SubscriptionTest, WorksAsBeforeAfterTheClientIsGone) {
     StubAlone served(host_, connection_, publisher_);
     EXPECT_EQ(served.Subscribe(first_), Ok);
     EXPECT_EQ(served.stub->ReleaseHeldObjects(), Ok);
@@ -198,11 +198,11 @@ TEST_F(SubscriptionTest, OutlivesAnUnsubscribeThatCameTooEarly) {
     connection_.server.Disconnect();
 }
 
-TEST_F(SubscriptionTest, IsUndoneOnceWhenEverythingIsReleasedWhileItIsMade) {
+TEST_F(SubscriptionTest, IsUndoneOnceIfTheConnectionEndsDuringSubscribe) {
     EXPECT_EQ(proxy_->Subscribe(&second_), Ok);
     publisher_.meanwhile = [&] {
         connection_.server.Disconnect();
-        EXPECT_TRUE(publisher_.subscribed.empty());  // the one that had been accepted is gone already
+        EXPECT_TRUE(publisher_.subscribed.empty());  // the one accepted earlier is already gone
     };
     EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
     EXPECT_TRUE(publisher_.subscribed.empty());

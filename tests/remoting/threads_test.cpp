@@ -21,7 +21,7 @@ struct Subscriber final : host::Service<IUnwantedProductRegistryEvents> {
     result_t Method2(std::uint32_t) override { return Ok; }
 };
 
-// Subscribers hear from it while they subscribe, so calls go both ways.
+// Calls its subscribers while they subscribe, so that calls go both ways.
 struct Publisher final : host::Service<IUnwantedProductRegistryEventsSubscription> {
     result_t Subscribe(IUnwantedProductRegistryEvents* subscriber) override {
         subscriber->Method2(1);

@@ -57,7 +57,7 @@ TEST(ExceptionTest, BecomesACodeAndALine) {
     }
 }
 
-TEST(ExceptionTest, ResizingATextTellsOnlyExhaustedMemoryApart) {
+TEST(ExceptionTest, ResizingATextHasACodeOfItsOwnOnlyForExhaustedMemory) {
     host::Allocator allocator;
     yva::string16_t text(u"text", yva::abi_v1_allocator(&allocator));
     EXPECT_EQ(yva::TryResizeString(text, 2), yva::result::Ok);

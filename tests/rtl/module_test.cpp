@@ -102,7 +102,7 @@ TEST_F(ModuleTest, GivesBackEverythingWhenAServiceIsRefused) {
     };
     for (const Case& each : {Case{"no allocator", yva::IAllocator::iid, {1}, 0},
                              Case{"no allocator for the object itself", yva::IAllocator::iid, {2}, 1},
-                             Case{"no tracer for the object, but for the line", yva::ITracer::iid, {1}, 1},
+                             Case{"no tracer for the object, but one for the line", yva::ITracer::iid, {1}, 1},
                              Case{"no tracer at all", yva::ITracer::iid, {1, 2}, 0}}) {
         SCOPED_TRACE(each.name);
         Moody moody(locator_, each.refused, each.refusals);

@@ -33,7 +33,7 @@ protected:
 using Texts = testing::Types<string8_t, string16_t>;
 TYPED_TEST_SUITE(StringTest, Texts);
 
-TYPED_TEST(StringTest, LiesInMemoryAsHostsExpect) {
+TYPED_TEST(StringTest, IsLaidOutAsHostsExpect) {
     struct Seen {
         const void* data;
         std::size_t size, capacity;
@@ -70,7 +70,7 @@ TYPED_TEST(StringTest, GrowsByTheRuleThatKeepsAppendingCheap) {
     EXPECT_EQ(TypeParam(source).capacity(), 2 * inlined);
 }
 
-TYPED_TEST(StringTest, EditsLikeAStandardStringAlsoWithItsOwnText) {
+TYPED_TEST(StringTest, EditsLikeAStandardStringEvenWithItsOwnText) {
     using Model = typename TestFixture::Model;
     struct Edit {
         const char* name;
@@ -183,7 +183,7 @@ TYPED_TEST(StringTest, KeepsItsTextWhenMemoryRunsOut) {
     }
 }
 
-TYPED_TEST(StringTest, RefusesWhatCannotBe) {
+TYPED_TEST(StringTest, RefusesImpossibleArguments) {
     const auto content = this->Sample(5);
     TypeParam text(content);
     const auto expect = [&](auto work, const char* message) {

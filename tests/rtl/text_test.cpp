@@ -37,7 +37,7 @@ TEST_F(TextTest, ConvertsBetweenTheWidths) {
     }
 }
 
-TEST_F(TextTest, LeavesTheDestinationWhereNothingCanBeConverted) {
+TEST_F(TextTest, LeavesTheDestinationAloneIfTheTextCannotBeConverted) {
     for (const char* broken : {"\xff", "cut off \xc3", "cut off \xf0\x9f\x98", "beyond the last \xf4\x90\x80\x80"}) {
         string16_t wide = u"kept";
         EXPECT_EQ(yva::MultibyteToWide(broken, wide), yva::result::InvalidArgument);

@@ -73,14 +73,14 @@ struct Narrow final : host::Service<yva::ITracer> {
     std::vector<std::string> lines;
 };
 
-TEST(TraceTest, GrowsALineByDoublingAndGoesOnWithoutWhatFoundNoRoom) {
+TEST(TraceTest, DoublesTheRoomForALineAndLeavesOutWhatDoesNotFit) {
     Narrow tracer;
     Trace(&tracer, 300, [](TraceStream& line) { line << std::string(600, 'x') << std::string(1000, 'y') << "end"; });
     EXPECT_EQ(tracer.asked, (std::vector<std::uint64_t>{512, 1024, 2048, 3}));
     EXPECT_EQ(tracer.lines, std::vector<std::string>{"end"});
 }
 
-TEST(TraceTest, AsksForNothingThatNobodyWants) {
+TEST(TraceTest, WritesNothingThatNobodyWants) {
     host::Tracer tracer;
     tracer.SetLevel(300);
     int written = 0;

@@ -58,7 +58,7 @@ TEST(VectorTest, MovesElementsThatPointIntoThemselves) {
     vector_t<string16_t> texts;
     for (int i = 0; i < 20; ++i) {
         texts.emplace_back(i % 2 ? u"short" : u"too long to lie in the string itself");
-        texts.push_back(texts[0]);  // from inside the vector, also when it grows
+        texts.push_back(texts[0]);  // from inside the vector, even when it grows
     }
     for (std::size_t i = 0; i < texts.size(); ++i) {
         EXPECT_EQ(texts[i], i % 4 == 2 ? u"short" : u"too long to lie in the string itself");
@@ -177,7 +177,7 @@ TEST(VectorTest, StaysAsItWasWhenAnElementOrMemoryFails) {
     ExpectToStayAsItWas<ImmovableFragile>(7);
 }
 
-TEST(VectorTest, RefusesWhatCannotBe) {
+TEST(VectorTest, RefusesImpossibleSizes) {
     vector_t<std::uint64_t> vector{1};
     const auto expect = [&](auto work, const char* message) {
         try {
