@@ -1,7 +1,12 @@
+#include <csignal>
+#include <cstdlib>
+
 #include "tests/fuzz/attacker.h"
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     testing::GTEST_FLAG(break_on_failure) = true;
+    // A failed expectation stops with a trap, but the fuzzer saves its input only when the program aborts.
+    std::signal(SIGTRAP, [](int) { std::abort(); });
     return 0;
 }
 
