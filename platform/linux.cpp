@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <system_error>
 
 #include "platform/platform.h"
 
@@ -76,15 +77,20 @@ void* Library::Find(const char* symbol) const {
 }
 
 // The registry is a plain file in UTF-8 with one KEY\NAME=VALUE on each line.
-std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) try {
-    using std::filesystem::path;  // its conversions don't depend on the locale
-    std::ifstream stream(RegistryFile());
-    const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
-    for (std::string line; std::getline(stream, line);) {
-        if (line.compare(0, wanted.size(), wanted) == 0) return path(line.substr(wanted.size())).u16string();
+std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) {
+    const std::string file = RegistryFile();
+    errno = 0;
+    std::ifstream stream(file);
+    if (!stream && errno != ENOENT) throw std::system_error(errno, std::generic_category(), file);
+    try {
+        using std::filesystem::path;  // its conversions don't depend on the locale
+        const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
+        for (std::string line; std::getline(stream, line);) {
+            if (line.compare(0, wanted.size(), wanted) == 0) return path(line.substr(wanted.size())).u16string();
+        }
+    } catch (const std::system_error&) {
+        // The text isn't UTF-8.
     }
-    return {};
-} catch (const std::system_error&) {
     return {};
 }
 

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 #include <stdexcept>
+#include <system_error>
 
 #include "platform/platform.h"
 #include "yva/rtl/exception.h"
@@ -154,7 +155,12 @@ std::uint32_t DefaultConnectionTimeLimit() {
         const std::lock_guard lock(mutex);
         if (files == knownFiles) return known;
     }
-    const std::uint32_t found = FindConnectionTimeLimit();
+    std::uint32_t found = usualTimeLimit;
+    try {
+        found = FindConnectionTimeLimit();
+    } catch (const std::system_error&) {
+        return found;  // the registry can't be read now, but perhaps the next time
+    }
     if (isSettled) {
         const std::lock_guard lock(mutex);
         knownFiles = files;

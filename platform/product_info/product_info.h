@@ -29,6 +29,7 @@ static_assert(sizeof(ProductInformation) == 1480 && offsetof(ProductInformation,
 ProductInformation LoadProductInformation();
 
 // A value of the environment. If the name has placeholders, %NAME%, the value is the name with their values in it.
+// Throws std::system_error if the registry can't be read.
 yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name);
 
 // How long connecting may take by default, in milliseconds.

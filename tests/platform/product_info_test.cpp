@@ -1,6 +1,7 @@
 #include "platform/product_info/product_info.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -91,10 +92,6 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
 }
 
 TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
-    libraries = PRODUCT_INFO_DIRECTORY;
-    setenv("TEST_PRODUCT_INFO", "80000046", 1);
-    EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
-    libraries = "";
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
     for (const char* name : {"AutotestFacadeAssembly", "SkipRemoteConnectionCheckMask"}) {
         SetRegistry({{name, "1"}});
@@ -113,6 +110,35 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
         EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
         EXPECT_EQ(lookups, 2);
     }
+}
+
+TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
+    SetRegistry({{"AutotestFacadeAssembly", "1"}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const std::uint32_t meanwhile = DefaultConnectionTimeLimit();
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_EQ(meanwhile, 60000u);
+    EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+}
+
+// The product's library is asked only until it has answered, so this needs a process in which it hasn't yet.
+TEST_F(ProductInfoTest, ALibraryThatRefusesIsNotAskedAgainUntilItChanges) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    const auto ask = [&] {
+        libraries = PRODUCT_INFO_DIRECTORY;
+        setenv("TEST_PRODUCT_INFO", "80000046", 1);
+        SetRegistry({{"AutotestFacadeAssembly", "1"}});
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        bool isUsual = DefaultConnectionTimeLimit() == 60000;
+        lookups = 0;
+        isUsual &= DefaultConnectionTimeLimit() == 60000;
+        std::exit(isUsual && lookups == 2 ? 0 : 1);
+    };
+    EXPECT_EXIT(ask(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
