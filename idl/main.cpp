@@ -29,7 +29,8 @@ void Write(const std::filesystem::path& path, const std::string& text) {
 
 int main(int count, char** words) try {
     const bool show = count == 4 && words[2] == std::string("show");
-    if (count != 3 && !show) throw std::runtime_error("usage: idl ROOT OUTPUT, or idl ROOT show NAME");
+    if (!show && (count != 3 || words[2] == std::string("show")))
+        throw std::runtime_error("usage: idl ROOT OUTPUT, or idl ROOT show NAME");
 
     idl::Faults faults;
     const idl::Program program(words[1], faults);

@@ -153,8 +153,8 @@ struct File {
 struct Symbol {
     // How it is passed as an argument.
     enum Kind {
-        Number,      // goes by value
-        Value,       // goes by reference
+        Number,      // goes by value, and starts as zero
+        Value,       // goes by reference; its C++ type initializes itself
         Any,         // the same: a record of any type
         Owned,       // only out T*
         Borrowed,    // only in, by value: the elements stay with the caller

@@ -28,6 +28,16 @@ constexpr std::int32_t normalPage = 5;
 // of its value. The 1 means that the id is that of a thread.
 constexpr int ioClassShift = 13, ioNoClass = 0, ioIdle = 3, ioThread = 1;
 
+std::string FindModuleDirectory() {
+    // The loader knows the full path of the module, however the host has named it. For the program itself it has none.
+    Dl_info info;
+    link_map* module = nullptr;
+    dladdr1(reinterpret_cast<void*>(&FindModuleDirectory), &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP);
+    if (!module || *module->l_name == 0) return {};
+    char directory[PATH_MAX];
+    return dlinfo(module, RTLD_DI_ORIGIN, directory) == 0 ? directory : "";
+}
+
 long IoClass(std::int32_t thread = 0) {
     return syscall(SYS_ioprio_get, ioThread, thread) >> ioClassShift;
 }
@@ -42,13 +52,10 @@ void HeapFree(void* block) {
 }
 
 [[gnu::weak]] std::string ModuleDirectory() {
-    // The loader knows the full path of the module, however the host has named it. For the program itself it has none.
-    Dl_info info;
-    link_map* module = nullptr;
-    dladdr1(reinterpret_cast<void*>(&ModuleDirectory), &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP);
-    if (!module || *module->l_name == 0) return {};
-    char directory[PATH_MAX];
-    return dlinfo(module, RTLD_DI_ORIGIN, directory) == 0 ? directory : "";
+    // Found out once, because it takes the loader's lock: a thread that loads a library may wait for a thread that
+    // asks.
+    static const std::string found = FindModuleDirectory();
+    return found;
 }
 
 [[gnu::weak]] std::string RegistryFile() {

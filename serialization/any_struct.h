@@ -49,6 +49,10 @@ public:
     const intrusive_ptr<IAllocator>& allocator() const { return allocator_; }
     std::uint32_t serid() const { return object_ && descriptor_ ? static_cast<std::uint32_t>(descriptor_->id) : 0; }
 
+    // Adds a descriptor that a host has left out.
+    void Describe(const TypeDescriptor* descriptor) {
+        if (object_ && !descriptor_) descriptor_ = descriptor;
+    }
     // Destroys the record. Without an allocator it isn't owned, and only forgotten.
     void Reset() {
         void* object = std::exchange(object_, nullptr);
@@ -63,7 +67,6 @@ protected:
         if (!descriptor) throw std::bad_alloc();
         *this = Create(*descriptor, other.object_, other.allocator_.get());
     }
-    void SetDescriptor(const TypeDescriptor* descriptor) { descriptor_ = descriptor; }
     bool Owns() const { return object_ && allocator_; }
 
 private:
@@ -130,10 +133,7 @@ public:
     }
 
     Record* operator->() const { return static_cast<Record*>(object()); }
-    // Adds the descriptor that a host has left out.
-    void Describe() {
-        if (object() && !descriptor()) SetDescriptor(descriptorSlot<Record>);
-    }
+    void Describe() { any_struct_t::Describe(descriptorSlot<Record>); }
     void Reset() {
         if (!descriptor() && Owns()) static_cast<Record*>(object())->~Record();
         any_struct_t::Reset();

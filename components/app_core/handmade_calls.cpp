@@ -15,11 +15,12 @@ result_t ReceiveObject(IConnection& connection, std::uint64_t handle, std::uint3
     void* object = nullptr;
     result_t code = result::Ok;
     if (place) {
-        intrusive_ptr<IObjectHandles> handles;
-        code = connection.QueryInterface(IObjectHandles::iid, handles.Receive());
-        if (Succeeded(code)) {
-            code = handles ? handles->CreateProxy(handle, &connection, iid, &object) : result::InterfaceNotSupported;
-        }
+        code = ResultOf([&] {
+            intrusive_ptr<IObjectHandles> handles;
+            result_t made = connection.QueryInterface(IObjectHandles::iid, handles.Receive());
+            if (Succeeded(made) && handles) made = handles->CreateProxy(handle, &connection, iid, &object);
+            return Succeeded(made) && !object ? result::InterfaceNotSupported : made;
+        });
     }
     if (place && Succeeded(code)) {
         *place = object;

@@ -104,6 +104,7 @@ private:
         const auto restorer = FindService<IStorageRestorer>(services.get());
         const ByteRange data{state.begin(), state.end()};
         Check(150, restorer->Restore(&data, storage.Receive()));
+        if (!storage) throw CheckFailedException(file, 150);
         return storage;
     }
 };

@@ -56,7 +56,7 @@ struct Storage final : Object<IStorageState> {
 struct Restorer final : Object<IStorageRestorer> {
     result_t Restore(const ByteRange* state, void** out) override {
         EXPECT_EQ(std::vector(state->begin, state->end), (std::vector<std::uint8_t>{1, 2, 3}));
-        if (yva::Succeeded(restored)) storage.GiveTo(reinterpret_cast<IStorageState**>(out));
+        if (restored == Ok) storage.GiveTo(reinterpret_cast<IStorageState**>(out));
         return restored;
     }
     Storage storage;
@@ -116,6 +116,7 @@ struct Factory final : Object<IAppCore_6e7dd29e> {
 struct Wire final : host::ConnectionBase {
     explicit Wire(IConnection& to) : connection(to) {}
     result_t QueryInterface(std::uint32_t iid, void** out) override {
+        if (iid == hidden && throws) throw std::bad_alloc();
         return iid == hidden ? (*out = nullptr, yva::result::InterfaceNotSupported)
                              : connection.QueryInterface(iid, out);
     }
@@ -136,6 +137,7 @@ struct Wire final : host::ConnectionBase {
 
     IConnection& connection;
     std::uint32_t hidden = 1;  // an interface that it does not offer
+    bool throws = false;       // when it is asked for that
     std::size_t replySize = 16;
     bool takesObjectsBack = false;  // so that the handle in the reply is no longer valid
 };
@@ -405,6 +407,27 @@ TEST_F(HandmadeCallsTest, NoHandleIsMadeWithoutMemoryForTheReply) {
         EXPECT_EQ(connection_.server.exports(), exports + 1);
         EXPECT_GT(allowed, 3);
     }
+}
+
+TEST_F(HandmadeCallsTest, AnObjectIsGivenUpWhenTheServiceForItsProxyThrows) {
+    const auto proxy = Proxy<IAppCore_6e7dd29e>(factory_);
+    const std::size_t exports = connection_.server.exports();
+    wire_.hidden = IObjectHandles::iid;
+    for (const bool throws : {false, true}) {
+        wire_.throws = throws;
+        yva::IObject* object = nullptr;
+        EXPECT_TRUE(yva::Failed(proxy->Method0(1, 2, IAppCore_ea688d48::iid, 4, &object)));
+        EXPECT_EQ(connection_.server.exports(), exports) << throws;
+    }
+}
+
+// It answers that all went well, and gives nothing.
+TEST_F(HandmadeCallsTest, AnUpdateControllerIsNotCalledWithoutTheStorageThatItWasSent) {
+    controller_.services.restorer.restored = yva::result::False;
+    IAppCore_ea688d48* update = nullptr;
+    EXPECT_EQ(Proxy<IUpdateController>(controller_)->Method0("category", {}, &storage_, &update), CallFailed);
+    EXPECT_EQ(controller_.calls, 0);
+    if (update) update->Release();
 }
 
 }  // namespace

@@ -98,7 +98,10 @@ public:
         *handle = 9;
         return faults_.marshal;
     }
-    result_t CreateProxy(std::uint64_t, std::uint32_t, void**) override { return faults_.unmarshal; }
+    result_t CreateProxy(std::uint64_t, std::uint32_t, void** proxy) override {
+        *proxy = faults_.hidden == 0 ? this : nullptr;
+        return faults_.unmarshal;
+    }
     result_t Begin() override { return faults_.marshal; }
     result_t End() override { return faults_.throws ? throw std::bad_alloc() : faults_.unmarshal; }
 
@@ -725,6 +728,52 @@ TEST_F(FailuresTest, OfAnsweringAQueryForAnInterface) {
                                                "\0\0\0\0\0\0\0\0"s);
         }
     }
+}
+
+TEST_F(FailuresTest, OfAnInterfaceThatIsGrantedButNotGiven) {
+    struct : host::Service<IShellLinkResolver> {
+        result_t QueryInterface(std::uint32_t, void** out) override { return *out = nullptr, Ok; }
+        result_t ResolveShellLink(const yva::string16_t&, performance_tools::ShellLinkInfo&) override { return Ok; }
+    } target;
+    const auto stub = Stub(IShellLinkResolver::iid, &target);
+    const auto request = yva::rope_v1::Node::Leaf("\x98\0\0", 4);
+    yva::rope_v1::Writer reply;
+    EXPECT_TRUE(yva::Failed(stub->Dispatch(1000, &request, &reply, static_cast<IConnection*>(&connection_))));
+
+    // The same where the call is made: the marshaller creates no proxy.
+    faults_ = {.reply = std::string("\0\0\0\0\x9\0\0\0\0\0\0\0", 12), .hidden = 0x98};
+    void* out = nullptr;
+    EXPECT_EQ(Proxy<IShellLinkResolver>()->QueryInterface(0x98, &out), ReplyFailed);
+}
+
+TEST_F(FailuresTest, OfATargetThatLeavesADescriptorOutLoseNothing) {
+    using authentication::AuthenticationInfo;
+    yva::owned_struct_t<AuthenticationInfo> info;
+    struct : host::Service<authentication::IAuthenticationRequest> {
+        result_t Method0(std::uint32_t, bool, const char16_t*, std::uint32_t&, std::uint64_t&) override { return Ok; }
+        result_t Method1(std::uint32_t, bool, const char16_t*, yva::owned_struct_t<AuthenticationInfo>* answer,
+                         std::uint32_t&, std::uint64_t&) override {
+            *answer = yva::any_struct_t::Create(AuthenticationInfo::typeDescriptor, nullptr, allocator);
+            reinterpret_cast<void**>(answer)[1] = nullptr;
+            return Ok;
+        }
+        result_t Method2() override { return Ok; }
+        yva::IAllocator* allocator = nullptr;
+    } target;
+    target.allocator = &host_.allocator;
+    host::Connection connection(host_);
+    std::uint32_t number = 0;
+    std::uint64_t time = 0;
+    const auto proxy = connection.Connect<authentication::IAuthenticationRequest>(&target);
+    EXPECT_EQ(proxy->Method1(1, true, u"", &info, number, time), Ok);
+    EXPECT_NE(info.object(), nullptr);
+}
+
+TEST_F(FailuresTest, OfAProxyWithoutAConnectionLeaveNoPlaceAsItWas) {
+    record_.connection = nullptr;
+    auto* collection = reinterpret_cast<antimalware::unwanted_products::IUnwantedProductCollection*>(8);
+    EXPECT_EQ(Proxy<IUnwantedProductRegistry>()->GetCollection(&collection), CallFailed);
+    EXPECT_EQ(collection, nullptr);
 }
 
 }  // namespace

@@ -104,14 +104,14 @@ struct StubAlone {
         const CreationContext context{&record, CreationContext::Kind};
         host.FindFactory(iid)->CreateStub(iid, &context, &publisher, stub.Receive());
     }
-    result_t Subscribe(Subscriber& subscriber) {
+    result_t Subscribe(Subscriber& subscriber, std::uint16_t method = 0) {
         struct {
             std::uint64_t handle;
             std::uint32_t nulls, end;
         } request = {};
         connection.client.MarshalObject(IUnwantedProductRegistryEvents::iid, &subscriber, &request.handle);
         yva::vector_t<std::uint8_t> reply;
-        return stub->Invoke(0, reinterpret_cast<const std::uint8_t*>(&request), 12, &reply,
+        return stub->Invoke(method, reinterpret_cast<const std::uint8_t*>(&request), 12, &reply,
                             static_cast<IConnection*>(&connection.server));
     }
     host::Connection& connection;
@@ -206,6 +206,19 @@ TEST_F(SubscriptionTest, IsUndoneOnceIfTheConnectionEndsDuringSubscribe) {
     };
     EXPECT_EQ(proxy_->Subscribe(&first_), Ok);
     EXPECT_TRUE(publisher_.subscribed.empty());
+}
+
+// Subscribe(Unsubscribe, the client is let go, Subscribe): the last one counts.
+TEST_F(SubscriptionTest, OutlivesAnEarlierOneThatWasRunningWhenTheClientWasLetGo) {
+    StubAlone served(host_, connection_, publisher_);
+    publisher_.afterwards = [&] {
+        publisher_.afterwards = nullptr;
+        EXPECT_EQ(served.Subscribe(first_, 1), Ok);  // unsubscribes
+        served.stub->ReleaseHeldObjects();
+        EXPECT_EQ(served.Subscribe(first_), Ok);
+    };
+    EXPECT_EQ(served.Subscribe(first_), Ok);
+    EXPECT_EQ(publisher_.subscribed.size(), 1u);
 }
 
 }  // namespace

@@ -89,10 +89,11 @@ template <class T>
 struct ByRef<vector_t<T>> : ThroughValue {
     static constexpr FieldEntry entry = Describe<const vector_t<T>*>::entry;
 };
-template <class T, std::size_t N>
-struct ByRef<std::array<T, N>> : ThroughValue {
-    static constexpr FieldEntry entry{
-        .kind = kindOf<T>.code, .flags = flags::FixedArray | flags::ThroughPointer, .size = sizeof(T) * N};
+template <class T>
+requires(Describe<T>::entry.flags == flags::FixedArray) struct ByRef<T> : ThroughValue {
+    static constexpr FieldEntry entry{.kind = Describe<T>::entry.kind,
+                                      .flags = flags::FixedArray | flags::ThroughPointer,
+                                      .size = Describe<T>::entry.size};
 };
 template <class T>
 struct ByRef<optional_t<T>> : ThroughValue {

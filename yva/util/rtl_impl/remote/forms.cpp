@@ -272,6 +272,13 @@ constinit const ArgumentForm ownedRecord = [] {
         argument.storage->destroy(&record);
     };
     form.accept = AcceptAnyRecord;
+    form.answer = [](Call& call, const Argument& argument, Slot& slot) {
+        auto& record = *static_cast<any_struct_t*>(slot.value);
+        const TypeDescriptor* type = nullptr;
+        if (record.object() && !record.descriptor() && Succeeded(FindType(call, argument.id, &type)))
+            record.Describe(type);
+        return result::Ok;
+    };
     return form;
 }();
 

@@ -38,12 +38,12 @@ void ProxyBase6::TraceCall(const RemoteCallHeader& header, const Parts&... parts
 
 result_t ProxyBase6::SyncMethodProxy5(const ProxyStubTableRow& interface, std::uint16_t index,
                                       ArgumentSlot* slots) const noexcept try {
-    if (!connection_) return result::CallFailed;
     const MethodRow& method = interface.methods[index];
     const RemoteCallHeader header{interface.iid, index, method.staticAttributes};
     const Signature& signature = *method.signature;
     void* memory = __builtin_alloca(signature.storageSize);
     ArgumentsAbstraction6 call(*this, marshaller_.get(), signature, slots, memory);
+    if (!connection_) return result::CallFailed;  // now that the call leaves no place as it was
     rope_v1::Writer reply;
     if (const result_t code = SendRequest(header, call, reply); Failed(code)) return code;
     return ReadReply(header, call, reply.root());
@@ -187,7 +187,8 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
         return facet.code;
     }
     const std::uint64_t handle = facet.handle;
-    const result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, out);
+    result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, out);
+    if (Succeeded(code) && !*out) code = result::NotFound;
     if (Failed(code)) {
         trace("Cannot create a proxy for a queried interface, errCode = ", ResultNotation{code}, query,
               ", facet handle = ", handle);

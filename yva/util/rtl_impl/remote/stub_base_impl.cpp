@@ -228,7 +228,8 @@ result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const
     if (const result_t code = context->QueryInterface(queryContextId, required.Receive()); Failed(code)) return code;
 
     intrusive_ptr<IObject> facet;
-    const result_t found = IsLocalInterface(iid) ? result::NotSupported : target_->QueryInterface(iid, facet.Receive());
+    result_t found = IsLocalInterface(iid) ? result::NotSupported : target_->QueryInterface(iid, facet.Receive());
+    if (Succeeded(found) && !facet) found = result::InterfaceNotSupported;
     if (Failed(found)) {
         trace("QueryInterface(", iid, ") failed with errCode = ", ResultNotation{found});
         return found;
@@ -289,7 +290,8 @@ result_t EventSubscriberStubController::CallWithController(const MethodRow& meth
 void EventSubscriberStubController::Keep(Subscribers& subscriber, std::uint64_t releases) {
     auto& [address, added] = *subscriber.begin();
     std::unique_lock lock(mutex_);
-    if (releases == releases_) {
+    // With another subscription of the same subscriber, that one could be undone instead.
+    if (releases == releases_ || held_.contains(address)) {
         added.number = ++lastNumber_;
         const auto key = address;
         held_.merge(subscriber);  // takes the entry only if there is none for this subscriber
