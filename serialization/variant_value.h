@@ -97,7 +97,7 @@ private:
         } else {
             const VariantValue old(std::move(*this));  // the source may be a part of this
             Destroy();
-            Construct(std::forward<Source>(source));
+            Construct(VariantValue(std::forward<Source>(source)));  // a copy that fails leaves nothing here
         }
         return *this;
     }

@@ -83,6 +83,7 @@ TEST_F(VariantValueTest, IsEmptyWhenANewValueCannotBeCopied) {
         EXPECT_THROW(target = source, std::bad_alloc);
         allocator_.FailAfter(-1);
         EXPECT_EQ(target.code(), VariantValue::Empty);
+        EXPECT_EQ(target.As<Bytes>(), Bytes{});
     }
 }
 
