@@ -89,13 +89,14 @@ std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) 
     errno = 0;
     std::ifstream stream(file);
     if (!stream && errno != ENOENT) throw std::system_error(errno, std::generic_category(), file);
+    stream.exceptions(std::ios::badbit);  // or else a line for which there is no memory would look like the end
     try {
         using std::filesystem::path;  // its conversions don't depend on the locale
         const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
         for (std::string line; std::getline(stream, line);) {
             if (line.compare(0, wanted.size(), wanted) == 0) return path(line.substr(wanted.size())).u16string();
         }
-    } catch (const std::system_error&) {
+    } catch (const std::filesystem::filesystem_error&) {
         // The text isn't UTF-8.
     }
     return {};

@@ -43,7 +43,7 @@ private:
 };
 
 // A value from the registry file, or an empty text if there is none.
-// Throws std::system_error if the file is there, but can't be opened.
+// Throws std::system_error if the file is there, but can't be read.
 std::u16string RegistryValue(std::u16string_view key, std::u16string_view name);
 
 // The priorities of the calling thread. Those that the system doesn't have are always normal, and can't be set.

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <thread>
 
+#include "tests/support/memory.h"
 #include "yva/rtl/exception.h"
 
 namespace {
@@ -123,6 +124,19 @@ TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
     setrlimit(RLIMIT_NOFILE, &files);
     EXPECT_EQ(meanwhile, 60000u);
     EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+}
+
+TEST_F(ProductInfoTest, ARegistryForWhichThereIsNoMemoryIsNotTakenForAnEmptyOne) {
+    SetRegistry({{"AutotestFacadeAssembly", "1"}});
+    std::uint32_t found = 0;
+    for (long blocks = 0; found == 0; ++blocks) {
+        const test::MemoryLimit limit(blocks);
+        try {
+            found = DefaultConnectionTimeLimit();
+        } catch (const std::bad_alloc&) {
+        }
+    }
+    EXPECT_EQ(found, 120000u);
 }
 
 // The product's library is asked only until it has answered, so this needs a process in which it hasn't yet.
