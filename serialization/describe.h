@@ -59,6 +59,8 @@ template <class T>
 inline constexpr ValueKind kindOf<owned_struct_t<T>> = {T::serid, flags::Owned};
 template <>
 inline constexpr ValueKind kindOf<any_struct_t> = {kind::Any, flags::Owned};
+template <>
+inline constexpr ValueKind kindOf<borrowed_struct_t> = kindOf<any_struct_t>;
 template <class T, std::size_t N>
 inline constexpr ValueKind kindOf<std::array<T, N>> = kindOf<T>;
 

@@ -15,5 +15,3 @@ using BorrowedRecord = yva::borrowed_struct_t;
 
 template <>
 struct yva::Describe<app_core::BorrowedTexts> : yva::Describe<const yva::vector_t<yva::string16_t>*> {};
-template <>
-struct yva::Describe<yva::borrowed_struct_t> : yva::Describe<yva::any_struct_t> {};

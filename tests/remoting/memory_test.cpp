@@ -61,10 +61,8 @@ TEST(MemoryTest, EveryCallSurvivesEveryRefusal) {
                 relay.recorder.reply = answer.Bytes(signature.servedReply) + std::string(4, '\0');
                 const std::string before = sent.Bytes(signature.servedRequest);
                 UntilItSucceeds([&] {
-                    result_t code = Ok;
                     // Copying an argument that goes in by value may fail, too.
-                    const result_t copied = yva::ResultOf([&] { code = method.call(relay.proxy.get(), sent.slots()); });
-                    return yva::Failed(copied) ? copied : code;
+                    return yva::ResultOf([&] { return method.call(relay.proxy.get(), sent.slots()); });
                 });
                 // A variable for the reply may be half filled, but can still be destroyed.
                 if (unchanged) {

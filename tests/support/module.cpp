@@ -19,11 +19,7 @@ namespace {
 template <class... Types>
 struct HostTypes {
     template <class T>
-    static constexpr yva::TypeDescriptor descriptor{.id = T::serid,
-                                                    .name = "",
-                                                    .size = sizeof(T),
-                                                    .fields = &yva::endOfFields,
-                                                    .operations = &yva::operationsOf<T>};
+    static constexpr yva::TypeDescriptor descriptor = yva::MakeDescriptor<T>("", &yva::endOfFields);
     static constexpr const yva::TypeDescriptor* rows[] = {&descriptor<Types>...};
     static constexpr yva::IdIndex<sizeof...(Types)> ids{std::array{Types::serid...}};
     static constexpr yva::TypeDescriptorStaticRegistry::Table table{rows, ids};
@@ -41,6 +37,7 @@ constexpr yva::ObjectClass hostTypes = yva::MakeObjectClass<yva::TypeDescriptorS
 class OwnFactory final : public host::Service<yva::IObjectFactory> {
 public:
     explicit OwnFactory(const yva::ObjectClass& objectClass) : class_(objectClass) {}
+    std::uint32_t classId() const { return class_.id; }
     yva::result_t CreateInstance(yva::IServiceLocator* locator, std::uint32_t iid, void** out) override {
         return class_.create(locator, class_.table, iid, out);
     }
@@ -50,10 +47,11 @@ private:
 };
 
 yva::result_t GetObjectFactory(yva::IServiceLocator* locator, std::uint32_t classId, void** out) {
-    static OwnFactory registry(arguments::classes[0]), proxies(arguments::classes[1]), others(hostTypes);
-    if (classId == arguments::classes[0].id) return registry.QueryInterface(0, out);
-    if (classId == arguments::classes[1].id) return proxies.QueryInterface(0, out);
-    if (classId == hostTypes.id) return others.QueryInterface(0, out);
+    static OwnFactory factories[] = {OwnFactory(arguments::classes[0]), OwnFactory(arguments::classes[1]),
+                                     OwnFactory(hostTypes)};
+    for (OwnFactory& factory : factories) {
+        if (factory.classId() == classId) return factory.QueryInterface(0, out);
+    }
     return yvaGetObjectFactory(locator, classId, out);
 }
 

@@ -293,9 +293,8 @@ void EventSubscriberStubController::Keep(Subscribers& subscriber, std::uint64_t 
     // With another subscription of the same subscriber, that one could be undone instead.
     if (releases == releases_ || held_.contains(address)) {
         added.number = ++lastNumber_;
-        const auto key = address;
         held_.merge(subscriber);  // takes the entry only if there is none for this subscriber
-        ++held_.find(key)->second.count;
+        ++held_.find(address)->second.count;
         return;
     }
     lock.unlock();

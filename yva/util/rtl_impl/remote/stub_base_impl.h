@@ -30,9 +30,10 @@ struct IObjectStub3 : IObject {
 
 // Whether an interface belongs to one side of a connection alone. The other side never gets it, whichever way it asks.
 constexpr bool IsLocalInterface(std::uint32_t iid) {
-    constexpr std::uint32_t frameworkServices[] = {0x1ebc8213, 0x3d9008f7};  // unknown to this module
-    return iid == IAllocator::iid || iid == ITracer::iid || iid == IObjectStub2::iid || iid == IObjectStub3::iid ||
-           std::ranges::count(frameworkServices, iid) != 0;
+    // The last two are services of the framework that this module doesn't know.
+    constexpr std::uint32_t local[] = {IAllocator::iid,   ITracer::iid, IObjectStub2::iid,
+                                       IObjectStub3::iid, 0x1ebc8213,   0x3d9008f7};
+    return std::ranges::count(local, iid) != 0;
 }
 
 // Serves any interface, guided by the interface's table of methods.
