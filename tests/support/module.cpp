@@ -87,23 +87,31 @@ std::vector<const yva::TypeDescriptor*> AllTypes(host::Host& host) {
     const auto add = [&](const yva::TypeDescriptor* type) {
         if (type && seen.insert(type).second) types.push_back(type);
     };
-    for (const host::Component& component : host.components()) {
-        for (const auto& registry : component.registries) {
-            for (const yva::TypeDescriptor* type : registry.types) add(type);
-        }
-    }
-    for (std::size_t i = 0; i < types.size(); ++i) {
-        for (const yva::FieldEntry* entry = types[i]->fields; entry->flags != yva::flags::End; ++entry) {
+    const auto addFrom = [&](const yva::FieldEntry* entry) {
+        for (; entry->flags != yva::flags::End; ++entry) {
             if (!yva::IsRecord(entry->kind) || !entry->reference) continue;
             const yva::TypeDescriptor* type = nullptr;
-            if (entry->flags == (yva::flags::Sequence | yva::flags::Record)) {
+            if ((entry->flags & ~yva::flags::ByPointer) == (yva::flags::Sequence | yva::flags::Record)) {
                 static_cast<const yva::SerVectorHelper*>(entry->reference)->GetElementDescriptor(&type);
             } else if (const auto* slot = static_cast<const yva::TypeReference*>(entry->reference)->slot) {
                 type = *slot;
             }
             add(type);
         }
+    };
+    for (const host::Component& component : host.components()) {
+        for (const auto& registry : component.registries) {
+            for (const yva::TypeDescriptor* type : registry.types) add(type);
+        }
     }
+    for (const auto* interface : AllInterfaces(host)) {
+        for (const auto& method : interface->methods) {
+            if (!method.signature) continue;
+            addFrom(method.signature->sentRequest->fields);
+            addFrom(method.signature->sentReply->fields);
+        }
+    }
+    for (std::size_t i = 0; i < types.size(); ++i) addFrom(types[i]->fields);
     return types;
 }
 
