@@ -1,5 +1,5 @@
 #include <dlfcn.h>
-#include <limits.h>
+#include <fcntl.h>
 #include <link.h>
 #include <sched.h>
 #include <stdlib.h>
@@ -9,9 +9,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
+#include <string_view>
 #include <system_error>
 
 #include "platform/platform.h"
@@ -28,14 +29,42 @@ constexpr std::int32_t normalPage = 5;
 // of its value. The 1 means that the id is that of a thread.
 constexpr int ioClassShift = 13, ioNoClass = 0, ioIdle = 3, ioThread = 1;
 
+// The rest of the first line that starts like this; empty if there is no such line or no such file.
+std::string FindInFile(const std::string& path, const std::string& start) {
+    const struct File {
+        ~File() { close(number); }
+        int number;
+    } file{open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    const auto fail = [&] { throw std::system_error(errno, std::generic_category(), path); };
+    if (file.number < 0) {
+        if (errno == ENOENT) return {};
+        fail();
+    }
+    std::string text = "\n";
+    char part[4096];
+    while (const ssize_t size = read(file.number, part, sizeof(part))) {
+        if (size < 0) fail();
+        text.append(part, size);
+    }
+    const std::size_t at = text.find("\n" + start);
+    if (at == text.npos) return {};
+    text.erase(0, at + 1 + start.size());
+    return text.substr(0, text.find('\n'));
+}
+
 std::string FindModuleDirectory() {
-    // The loader knows the full path of the module, however the host has named it. For the program itself it has none.
     Dl_info info;
     link_map* module = nullptr;
     dladdr1(reinterpret_cast<void*>(&FindModuleDirectory), &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP);
-    if (!module || *module->l_name == 0) return {};
-    char directory[PATH_MAX];
-    return dlinfo(module, RTLD_DI_ORIGIN, directory) == 0 ? directory : "";
+    std::string path = module ? module->l_name : "";  // the program itself has no name there
+    if (!path.empty() && path[0] != '/') {
+        // The host has named it from a folder that may be another one now. The kernel knows the full path.
+        char address[20];
+        std::snprintf(address, sizeof(address), "%08lx-", reinterpret_cast<unsigned long>(info.dli_fbase));
+        path = FindInFile("/proc/self/maps", address);
+        path.erase(0, path.find('/'));
+    }
+    return path.substr(0, path.rfind('/'));
 }
 
 long IoClass(std::int32_t thread = 0) {
@@ -52,27 +81,28 @@ void HeapFree(void* block) {
 }
 
 [[gnu::weak]] std::string ModuleDirectory() {
-    // Found out once, because it takes the loader's lock: a thread that loads a library may wait for a thread that
-    // asks.
-    static const std::string found = FindModuleDirectory();
-    return found;
+    static constinit FoundOnce<std::string> directory;
+    return directory.Get(FindModuleDirectory);
 }
 
 [[gnu::weak]] std::string RegistryFile() {
     return "/etc/metainfo/registry";
 }
 
-std::optional<FileState> GetFileState(const std::string& path) {
+std::optional<std::uint32_t> GetFileState(const std::string& path) {
     // The file system's clock ticks every few milliseconds: within a tick, a file can change twice at the same time.
     constexpr std::int64_t second = 1'000'000'000, doubtful = second / 10;
     const auto inNanoseconds = [](const timespec& time) { return time.tv_sec * second + time.tv_nsec; };
     struct stat file;
-    if (stat(path.c_str(), &file) != 0) return FileState();
+    if (stat(path.c_str(), &file) != 0) return errno == ENOENT ? std::optional(0u) : std::nullopt;
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     const std::int64_t changed = inNanoseconds(file.st_ctim);
     if (std::abs(inNanoseconds(now) - changed) < doubtful) return {};
-    return FileState{file.st_dev, file.st_ino, static_cast<std::uint64_t>(file.st_size), changed};
+    const std::uint64_t state[] = {file.st_dev, file.st_ino, static_cast<std::uint64_t>(file.st_size),
+                                   static_cast<std::uint64_t>(changed)};
+    const auto hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(state), sizeof(state)});
+    return static_cast<std::uint32_t>(hash) | 1;  // never that of a missing file
 }
 
 Library::Library(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
@@ -85,21 +115,12 @@ void* Library::Find(const char* symbol) const {
 
 // The registry is a plain file in UTF-8 with one KEY\NAME=VALUE on each line.
 std::u16string RegistryValue(std::u16string_view key, std::u16string_view name) {
-    const std::string file = RegistryFile();
-    errno = 0;
-    std::ifstream stream(file);
-    if (!stream && errno != ENOENT) throw std::system_error(errno, std::generic_category(), file);
-    stream.exceptions(std::ios::badbit);  // or else a line for which there is no memory would look like the end
+    using std::filesystem::path;  // its conversions don't depend on the locale
     try {
-        using std::filesystem::path;  // its conversions don't depend on the locale
-        const std::string wanted = path(key).string() + "\\" + path(name).string() + "=";
-        for (std::string line; std::getline(stream, line);) {
-            if (line.compare(0, wanted.size(), wanted) == 0) return path(line.substr(wanted.size())).u16string();
-        }
+        return path(FindInFile(RegistryFile(), path(key).string() + "\\" + path(name).string() + "=")).u16string();
     } catch (const std::filesystem::filesystem_error&) {
-        // The text isn't UTF-8.
+        return {};  // the text isn't UTF-8
     }
-    return {};
 }
 
 std::int32_t GetPriority(Priority part) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -18,14 +20,27 @@ void HeapFree(void* block);
 std::string ModuleDirectory();
 std::string RegistryFile();
 
-// As long as the state of a file is the same, so is its content. A missing file has a state, too. A file that was
-// changed a moment ago has none yet.
-struct FileState {
-    std::uint64_t device = 0, number = 0, size = 0;
-    std::int64_t changed = 0;  // in nanoseconds since 1970
-    friend bool operator==(const FileState&, const FileState&) = default;
+// The state of a file, as a number: as long as that is the same, so is the content. 0 stands for a missing file. There is
+// no state if the file was changed a moment ago, or if this thread can't see it.
+std::optional<std::uint32_t> GetFileState(const std::string& path);
+
+// Keeps what was found out once. Threads may find it out at the same time, and the first result counts: nobody waits
+// for another thread, which may have to wait for a lock of the loader or be missing in a forked process. The result is
+// never destroyed, because threads may run until the end of the process.
+template <class T>
+class FoundOnce {
+public:
+    template <class Find>
+    const T& Get(const Find& find) {
+        if (const T* known = known_) return *known;
+        auto found = std::make_unique<const T>(find());
+        const T* known = nullptr;
+        return known_.compare_exchange_strong(known, found.get()) ? *found.release() : *known;
+    }
+
+private:
+    std::atomic<const T*> known_ = nullptr;
 };
-std::optional<FileState> GetFileState(const std::string& path);
 
 // Keeps a library loaded as long as it exists. False if the library can't be loaded.
 class Library {

@@ -1,9 +1,7 @@
 #include "platform/product_info/product_info.h"
 
 #include <array>
-#include <mutex>
-#include <optional>
-#include <stdexcept>
+#include <atomic>
 #include <system_error>
 
 #include "platform/platform.h"
@@ -50,21 +48,6 @@ constexpr const char16_t* defaultTexts[] = {
     u"QuorvalexLab.Yol.UI.Toasts",
 };
 
-// The bytes of a GUID, in the order of its text.
-std::array<std::uint8_t, 16> ParseGuid(std::string_view text) {
-    std::array<std::uint8_t, 16> guid;
-    std::span<std::uint8_t> rest = guid;
-    for (const std::size_t group : {4, 2, 2, 2, 6}) {
-        const bool first = rest.size() == guid.size();
-        if (!first && !text.starts_with('-')) throw std::runtime_error("Invalid GUID.");
-        if (!first) text.remove_prefix(1);
-        if (yva::ReadHexPairs(text, rest.first(group)) != group) throw std::runtime_error("Invalid GUID.");
-        rest = rest.subspan(group);
-    }
-    if (!text.empty()) throw std::runtime_error("Invalid GUID.");
-    return guid;
-}
-
 // Empty for a program, which has no libraries of the product beside it.
 std::string ProductInfoPath() {
     const std::string directory = ModuleDirectory();
@@ -105,7 +88,6 @@ bool ExpandEnvironmentPlaceholders(const ProductInformation& product, yva::strin
 
 ProductInformation::ProductInformation() {
     for (std::size_t i = 0; i < texts.size(); ++i) texts[i] = defaultTexts[i];
-    guid = ParseGuid(yva::Narrow(texts[guidText]).data());
 }
 
 ProductInformation LoadProductInformation() {
@@ -113,7 +95,10 @@ ProductInformation LoadProductInformation() {
     const std::string path = ProductInfoPath();
     if (path.empty()) return product;
     const Library library(path);
-    if (!library) return product;
+    if (!library) {
+        if (GetFileState(path) == 0u) return product;
+        throw std::system_error(std::make_error_code(std::errc::resource_unavailable_try_again), path);
+    }
 
     using GetProductVersionInfo2 = yva::result_t (*)(ProductInformation*);
     const auto fill = reinterpret_cast<GetProductVersionInfo2>(library.Find("GetProductVersionInfo2"));
@@ -132,7 +117,8 @@ yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::stri
 namespace {
 
 std::uint32_t FindConnectionTimeLimit() try {
-    static const ProductInformation product = LoadProductInformation();
+    static constinit FoundOnce<ProductInformation> found;
+    const ProductInformation& product = found.Get(LoadProductInformation);
     const bool patient = !GetEnvironmentValue(product, "SkipRemoteConnectionCheckMask").empty() ||
                          !GetEnvironmentValue(product, "AutotestFacadeAssembly").empty();
     return patient ? 120000 : usualTimeLimit;
@@ -143,30 +129,21 @@ std::uint32_t FindConnectionTimeLimit() try {
 }  // namespace
 
 // A peer can make thousands of records that need it, so it is found anew only after a change of the files behind it.
-std::uint32_t DefaultConnectionTimeLimit() {
-    using Files = std::array<std::optional<FileState>, 2>;
-    static constinit std::mutex mutex;
-    static constinit Files knownFiles;
-    static constinit std::uint32_t known = 0;
+std::uint32_t DefaultConnectionTimeLimit() try {
+    struct Known {
+        std::uint32_t files = 0;  // the state of both
+        std::uint32_t limit = 0;
+    };
+    static constinit std::atomic<Known> last;
 
-    const Files files = {GetFileState(RegistryFile()), GetFileState(ProductInfoPath())};
-    const bool isSettled = files[0] && files[1];
-    if (isSettled) {
-        const std::lock_guard lock(mutex);
-        if (files == knownFiles) return known;
-    }
-    std::uint32_t found = usualTimeLimit;
-    try {
-        found = FindConnectionTimeLimit();
-    } catch (const std::system_error&) {
-        return found;  // the registry can't be read now, but perhaps the next time
-    }
-    if (isSettled) {
-        const std::lock_guard lock(mutex);
-        knownFiles = files;
-        known = found;
-    }
-    return found;
+    const auto registry = GetFileState(RegistryFile()), library = GetFileState(ProductInfoPath());
+    if (!registry || !library) return FindConnectionTimeLimit();
+    const std::uint32_t files = 31 * *registry + *library;
+    Known known = last;
+    if (known.limit == 0 || known.files != files) last = known = {files, FindConnectionTimeLimit()};
+    return known.limit;
+} catch (const std::system_error&) {
+    return usualTimeLimit;  // a file can't be read now, but perhaps the next time
 }
 
 }  // namespace platform::product_info

@@ -11,12 +11,14 @@ namespace platform::product_info {
 
 // The product's own library fills this record, so its layout is shared with it.
 struct ProductInformation {
-    // The texts that the module uses. All others are names and paths that only the product itself needs.
-    static constexpr std::size_t registryKey = 4, guidText = 27;
+    // The text that the module uses. All others are names and paths that only the product itself needs.
+    static constexpr std::size_t registryKey = 4;
 
     std::uint32_t size = sizeof(ProductInformation);
     std::array<yva::string16_t, 30> texts;
-    std::array<std::uint8_t, 16> guid = {};
+    // The same as the 28th text.
+    std::array<std::uint8_t, 16> guid = {0xa4, 0xd7, 0xe9, 0x13, 0x58, 0xc2, 0x4b, 0x6f,
+                                         0x8e, 0x05, 0x7c, 0x1f, 0x39, 0xb2, 0xd6, 0xa8};
     std::uint32_t version[3] = {21, 3, 18};
     std::uint32_t reserved = 0;
 

@@ -34,8 +34,13 @@ std::int32_t LowerAndRestore() {
 
 TEST(PlatformTest, FindsItsDirectoryWhereverTheProcessIsNow) {
     const std::filesystem::path start = std::filesystem::current_path();
-    std::filesystem::current_path(PRODUCT_INFO_DIRECTORY);
-    const platform::Library library("./product_info.dll");
+    // Even the folder from which the library is loaded has no name any more.
+    const std::filesystem::path gone = PRODUCT_INFO_DIRECTORY "/gone";
+    std::filesystem::create_directory(gone);
+    std::filesystem::current_path(gone);
+    std::filesystem::remove(gone);
+    // It stays loaded: what it has found out is never destroyed.
+    static const platform::Library& library = *new platform::Library("../product_info.dll");
     std::filesystem::current_path(start);
     ASSERT_TRUE(library);
     std::string directory;

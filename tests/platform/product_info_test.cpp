@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <thread>
 
 #include "tests/support/memory.h"
@@ -16,12 +17,15 @@ namespace {
 
 std::string libraries, registry;
 int lookups = 0;
+std::function<void()> onLookup;  // called once
 
 }  // namespace
 
 // These replace the functions of the platform layer, which are weak.
 std::string platform::ModuleDirectory() {
-    return ++lookups, libraries;
+    ++lookups;
+    if (onLookup) std::exchange(onLookup, nullptr)();
+    return libraries;
 }
 std::string platform::RegistryFile() {
     return ++lookups, registry;
@@ -55,12 +59,15 @@ TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
         EXPECT_EQ(product.texts[ProductInformation::registryKey], u"Software\\QuorvalexLab\\OXN21.3");
         EXPECT_EQ(product.version[0], 21u);
         EXPECT_EQ(product.version[2], 18u);
-        // The bytes of the GUID stand in the order of its text.
-        const auto text = product.texts[ProductInformation::guidText];
-        char first[3];
-        std::snprintf(first, sizeof(first), "%02x", product.guid[0]);
-        EXPECT_EQ(text[0], static_cast<char16_t>(first[0]));
-        EXPECT_EQ(text[1], static_cast<char16_t>(first[1]));
+        std::u16string guid;
+        for (const char16_t unit : std::u16string_view(product.texts[27])) {
+            if (unit != u'-') guid += unit;
+        }
+        for (std::size_t i = 0; i < product.guid.size(); ++i) {
+            char pair[3];
+            std::snprintf(pair, sizeof(pair), "%02x", product.guid[i]);
+            EXPECT_EQ(guid.substr(2 * i, 2), std::u16string(pair, pair + 2));
+        }
     }
 }
 
@@ -113,16 +120,21 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
     }
 }
 
-TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
-    SetRegistry({{"AutotestFacadeAssembly", "1"}});
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+// The limit that is found while the process can't open another file.
+std::uint32_t LimitWithoutFiles() {
     rlimit files;
     getrlimit(RLIMIT_NOFILE, &files);
     const rlimit none{0, files.rlim_max};
     setrlimit(RLIMIT_NOFILE, &none);
-    const std::uint32_t meanwhile = DefaultConnectionTimeLimit();
+    const std::uint32_t limit = DefaultConnectionTimeLimit();
     setrlimit(RLIMIT_NOFILE, &files);
-    EXPECT_EQ(meanwhile, 60000u);
+    return limit;
+}
+
+TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
+    SetRegistry({{"AutotestFacadeAssembly", "1"}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(LimitWithoutFiles(), 60000u);
     EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
 }
 
@@ -139,20 +151,43 @@ TEST_F(ProductInfoTest, ARegistryForWhichThereIsNoMemoryIsNotTakenForAnEmptyOne)
     EXPECT_EQ(found, 120000u);
 }
 
-// The product's library is asked only until it has answered, so this needs a process in which it hasn't yet.
-TEST_F(ProductInfoTest, ALibraryThatRefusesIsNotAskedAgainUntilItChanges) {
-    testing::GTEST_FLAG(death_test_style) = "threadsafe";
-    const auto ask = [&] {
-        libraries = PRODUCT_INFO_DIRECTORY;
+// The product's library is asked only until it has answered. So these need a process in which it hasn't yet.
+class ProductLibraryTest : public ProductInfoTest {
+protected:
+    // Without the library, the limit is 120000. The library names a key where the registry has no values.
+    void Expect(bool (*work)()) {
+        testing::GTEST_FLAG(death_test_style) = "threadsafe";
+        const auto run = [&] {
+            alarm(30);  // in case that a thread waits for ever
+            libraries = PRODUCT_INFO_DIRECTORY;
+            SetRegistry({{"AutotestFacadeAssembly", "1"}});
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            std::exit(work() ? 0 : 1);
+        };
+        EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+    }
+};
+
+TEST_F(ProductLibraryTest, IsNotAskedAgainAfterARefusalUntilItChanges) {
+    Expect([] {
         setenv("TEST_PRODUCT_INFO", "80000046", 1);
-        SetRegistry({{"AutotestFacadeAssembly", "1"}});
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        bool isUsual = DefaultConnectionTimeLimit() == 60000;
+        const bool isUsual = DefaultConnectionTimeLimit() == 60000;
         lookups = 0;
-        isUsual &= DefaultConnectionTimeLimit() == 60000;
-        std::exit(isUsual && lookups == 2 ? 0 : 1);
-    };
-    EXPECT_EXIT(ask(), testing::ExitedWithCode(0), "");
+        return DefaultConnectionTimeLimit() == 60000 && isUsual && lookups == 2;
+    });
+}
+
+TEST_F(ProductLibraryTest, IsAskedLaterIfItCannotBeLoadedForAMoment) {
+    Expect([] { return LimitWithoutFiles() == 60000 && DefaultConnectionTimeLimit() == 60000; });
+}
+
+// As if a library made a record while it is loaded, and the first thread waited for the loader.
+TEST_F(ProductLibraryTest, KeepsNoThreadWaitingForAnother) {
+    Expect([] {
+        std::uint32_t limit = 0;
+        onLookup = [&] { onLookup = [&] { std::thread([&] { limit = DefaultConnectionTimeLimit(); }).join(); }; };
+        return DefaultConnectionTimeLimit() == 60000 && limit == 60000;
+    });
 }
 
 }  // namespace
