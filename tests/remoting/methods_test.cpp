@@ -1,5 +1,7 @@
+#include <execinfo.h>
 #include <gtest/gtest.h>
 
+#include "components/performance_tools/performance_tools.h"
 #include "components/unwanted_products/unwanted_products.h"
 #include "tests/support/calls.h"
 
@@ -119,6 +121,21 @@ TEST(MethodsTest, GiveNoObjectWhenTheyFail) {
     EXPECT_EQ(static_cast<Registry*>(relay.proxy.get())->GetCollection(&collection), yva::result::NotFound);
     EXPECT_EQ(collection, nullptr);
     EXPECT_EQ(relay.object.references(), 0u);
+}
+
+// Reports of a crash in a target have to show who called it.
+TEST(MethodsTest, LeaveTheirCallersInStackTraces) {
+    using performance_tools::ILargeFilesRegistry;
+    host::Host host(test::module);
+    Relay relay(host, ILargeFilesRegistry::remoting, {});
+    const void* caller = __builtin_return_address(0);
+    bool isShown = false;
+    relay.recorder.meanwhile = [&](std::uint64_t) {
+        void* frames[100];
+        isShown = std::count(frames, frames + backtrace(frames, 100), caller) != 0;
+    };
+    static_cast<ILargeFilesRegistry*>(relay.proxy.get())->Method2(7);
+    EXPECT_TRUE(isShown);
 }
 
 INSTANTIATE_TEST_SUITE_P(Methods, ConnectionsTest,
