@@ -193,7 +193,10 @@ result_t Endpoint::OfferFinalRelease(std::uint64_t handle, DestroyProxy) {
         const std::lock_guard lock(mutex_);
         const auto found = imports_.find(handle);
         if (found == imports_.end()) return Ok;
-        if (found->second.revived != 0) return --found->second.revived, yva::result::False;
+        if (found->second.revived != 0) {
+            --found->second.revived;
+            return yva::result::False;
+        }
         received = found->second.received;
         imports_.erase(found);
     }

@@ -34,7 +34,7 @@ public:
     };
 
     TypeDescriptorStaticRegistry(IServiceLocator* locator, const Table& table)
-        : allocator_(RequireService<IAllocator>(locator)), table_(table) {}
+        : allocator_(FindService<IAllocator>(locator)), table_(table) {}
 
     IAllocator* allocator() const { return allocator_.get(); }
 

@@ -18,7 +18,7 @@ class Proxy final : public ProxyObject3<IAppCore_6e7dd29e> {
         vector_t<std::uint8_t> reply;
         const result_t code =
             SendReceive(handmadeMethodId, {reinterpret_cast<const std::uint8_t*>(numbers), sizeof(numbers)}, reply);
-        if (Failed(code)) return SendFailure(code);
+        if (Failed(code)) return AsCallFailure(code);
         ObjectReply answer;
         if (reply.size() != sizeof(answer)) return result::ReplyFailed;
         std::memcpy(&answer, reply.data(), sizeof(answer));

@@ -19,10 +19,10 @@ void Check(std::uint32_t line, result_t code) {
     if (Failed(code)) throw CheckResultFailedException(file, line, code);
 }
 
-// Finds a service that the call can't do without. Some locators report success but return nothing.
+// Gets a service that the call can't do without.
 template <class Service>
-intrusive_ptr<Service> FindService(IServiceLocator* locator) {
-    auto service = RequireService<Service>(locator);
+intrusive_ptr<Service> RequireService(IServiceLocator* locator) {
+    auto service = FindService<Service>(locator);
     if (!service) throw GetInterfaceException(Service::iid, "yva/rtl/objclient", result::InterfaceNotSupported);
     return service;
 }
@@ -91,7 +91,7 @@ private:
         const ByteRange data{bytes.data(), bytes.data() + bytes.size()};
         ISerializer::Target target{&request, &Request::typeDescriptor, nullptr};
         auto size = static_cast<std::uint32_t>(bytes.size());
-        const result_t code = FindService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
+        const result_t code = RequireService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
         intrusive_ptr<IObject>::Adopt(target.owner);
         Check(144, code);
     }
@@ -101,7 +101,7 @@ private:
         intrusive_ptr<IObject> storage;
         if (state.empty()) return storage;
         const auto services = RequireInterface<IUpdateServices>(*target());
-        const auto restorer = FindService<IStorageRestorer>(services.get());
+        const auto restorer = RequireService<IStorageRestorer>(services.get());
         const ByteRange data{state.begin(), state.end()};
         Check(150, restorer->Restore(&data, storage.Receive()));
         if (!storage) throw CheckFailedException(file, 150);

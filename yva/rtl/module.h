@@ -103,9 +103,9 @@ struct LocatorObjectFactory {
     }
 };
 
-// Gets a service from the locator, or throws.
+// Gets a service from the locator, or throws if that fails. Some locators report success but return nothing.
 template <class Service>
-intrusive_ptr<Service> RequireService(IServiceLocator* locator) {
+intrusive_ptr<Service> FindService(IServiceLocator* locator) {
     intrusive_ptr<Service> service;
     const result_t code = GetService(locator, service);
     if (Failed(code)) throw GetInterfaceException(Service::iid, "yva/rtl/objclient", code);

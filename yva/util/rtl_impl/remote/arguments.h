@@ -447,10 +447,12 @@ struct Parameter {
         Transfer::form, &storageOf<typename Transfer::Kept>, Transfer::id, 0, 0, way};
     static constexpr bool hasForm = !std::is_null_pointer_v<decltype(Transfer::form)>;
 
-    template <class Entry>
-    using InRequest = std::conditional_t<Travels(way, In), Entry, typename Transfer::Requested>;
-    template <class Entry>
-    using InReply = std::conditional_t<Travels(way, Out), Entry, Void>;
+    // Its entries in the four argument lists.
+    using SentRequest = std::conditional_t<Travels(way, In), typename Transfer::Sent, typename Transfer::Requested>;
+    using SentReply = std::conditional_t<Travels(way, Out), typename Transfer::Sent, Void>;
+    using ServedRequest =
+        std::conditional_t<Travels(way, In), typename Transfer::Received, typename Transfer::Requested>;
+    using ServedReply = std::conditional_t<Travels(way, Out), typename Transfer::Received, Void>;
 };
 
 template <class... Parameters>
@@ -490,14 +492,10 @@ inline constexpr Signature signatureOf = [] {
         .formed = 0,
         .arguments = argumentsOf<Parameters...>.data(),
         .call = &CallMethod<Parameters...>,
-        .sentRequest =
-            &argumentList<Void, typename Parameters::template InRequest<typename Parameters::Transfer::Sent>...>,
-        .sentReply = &argumentList<ByRef<result_t>,
-                                   typename Parameters::template InReply<typename Parameters::Transfer::Sent>...>,
-        .servedRequest =
-            &argumentList<Void, typename Parameters::template InRequest<typename Parameters::Transfer::Received>...>,
-        .servedReply = &argumentList<ByRef<result_t>,
-                                     typename Parameters::template InReply<typename Parameters::Transfer::Received>...>,
+        .sentRequest = &argumentList<Void, typename Parameters::SentRequest...>,
+        .sentReply = &argumentList<ByRef<result_t>, typename Parameters::SentReply...>,
+        .servedRequest = &argumentList<Void, typename Parameters::ServedRequest...>,
+        .servedReply = &argumentList<ByRef<result_t>, typename Parameters::ServedReply...>,
     };
     for (const RemoteArgument3& argument : argumentsOf<Parameters...>) {
         signature.storageSize = Behind(argument.offset, argument.storage->size);

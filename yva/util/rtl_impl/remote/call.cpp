@@ -24,7 +24,6 @@ class ProcessHeap final : public IAllocator {
 };
 constinit ProcessHeap processHeap;
 
-// A reply never sets a null flag: its values show what is missing.
 constexpr std::uint8_t zeros[8] = {};
 
 }  // namespace
@@ -55,32 +54,20 @@ result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContex
     return static_cast<std::int32_t>(context.nullFlags) < 0 ? result::InvalidVersion : result::Ok;
 }
 
+result_t AppendNullFlags(rope_v1::Writer& reply, const ArgumentsAbstractionSupplies& supplies) {
+    if (!supplies.NullsSupported()) return result::Ok;
+    return reply.AppendConstant({zeros, sizeof(ArgumentMarshalContext::nullFlags)});
+}
+
 result_t SerializedArguments::Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
     if (!supplies_.serializer) return result::NotSupported;
     return supplies_.serializer->Serialize(arguments, list, supplies_.allocator.get(), &data_, &size_);
 }
 
 result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
-    const std::span<const std::uint8_t> data = bytes();
-    // A rope that keeps a block keeps its allocator, too: for a few bytes that costs more than a copy.
-    if (data.size() > 256) {
-        const result_t code = reply.AppendBlock(data_, size_, supplies_.allocator.get());
-        if (Succeeded(code)) data_ = nullptr;
-        return code;
-    }
-    const std::size_t flags = std::exchange(flags_, 0);
     // Many replies say only that all went well. If the serializer writes that as zeros, the reply takes no memory.
-    const bool isConstant = data.size() + flags <= sizeof(zeros) && std::ranges::count(data, 0) == std::ssize(data);
-    if (isConstant) return reply.AppendConstant({zeros, data.size() + flags});
-    std::uint8_t* copy = reply.Append(data.size() + flags);
-    if (!copy) return result::OutOfMemory;
-    std::memcpy(copy, data.data(), data.size());
-    std::memset(copy + data.size(), 0, flags);
-    return result::Ok;
-}
-
-result_t SerializedArguments::MoveFlagsTo(rope_v1::Writer& reply) {
-    return reply.AppendConstant({zeros, flags_});
+    if (size_ <= sizeof(zeros) && std::ranges::count(bytes(), 0) == size_) return reply.AppendConstant({zeros, size_});
+    return reply.AppendBlock(std::exchange(data_, nullptr), size_, supplies_.allocator.get());
 }
 
 result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,

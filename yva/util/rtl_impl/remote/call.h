@@ -82,6 +82,11 @@ struct ArgumentMarshalContext {
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     void* Construct(const RemoteArgument3& argument) const;
+    // Whether the slot leads to a value in the argument's room, which `send` has made in place of the caller's.
+    bool HasStandIn(const RemoteArgument3& argument, const ArgumentSlot& slot) const {
+        const auto address = [](const void* place) { return reinterpret_cast<std::uintptr_t>(place); };
+        return address(slot.value) - address(Room(argument)) < argument.storage->size;
+    }
     // Does a step for every argument whose form has it, up to the first that fails. Each step has code of its own,
     // because the processor predicts its branches better then.
     template <ArgumentForm::Step ArgumentForm::*step>
@@ -101,12 +106,13 @@ struct ArgumentMarshalContext {
 // Reads the word that follows the arguments of a message and says which of them are null. There is none on connections
 // without support for nulls.
 result_t ReadNullFlags(SequentialRopeStreamReader& reader, ArgumentMarshalContext& context);
+// Adds that word to a reply. It never sets a flag there: its values show what is missing.
+result_t AppendNullFlags(rope_v1::Writer& reply, const ArgumentsAbstractionSupplies& supplies);
 
 // The arguments of a request or of a reply as bytes, in the block that the host's serializer has made.
 class SerializedArguments {
 public:
-    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies)
-        : supplies_(supplies), flags_(supplies.NullsSupported() ? sizeof(ArgumentMarshalContext::nullFlags) : 0) {}
+    explicit SerializedArguments(const ArgumentsAbstractionSupplies& supplies) : supplies_(supplies) {}
     ~SerializedArguments() {
         if (data_) supplies_.allocator->Free(data_);
     }
@@ -116,16 +122,13 @@ public:
     result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
 
     std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
-    // Hands the data over to a reply, and with it the null flags if the data is short.
+    // Hands the data over to a reply.
     result_t MoveTo(rope_v1::Writer& reply);
-    // Adds the null flags that the reply still lacks.
-    result_t MoveFlagsTo(rope_v1::Writer& reply);
 
 private:
     const ArgumentsAbstractionSupplies& supplies_;
     std::uint8_t* data_ = nullptr;
     std::uint32_t size_ = 0;
-    std::uint32_t flags_;  // the size of the null flags that a reply still needs
 };
 
 // Reads the arguments from the data into the slots. Afterwards only what wasn't used is left of the data.

@@ -174,7 +174,7 @@ constexpr ArgumentForm nullableValue = [] {
         return result::Ok;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
-        if (slot.value == call.Room(argument) && argument.storage->destroy) argument.storage->destroy(slot.value);
+        if (call.HasStandIn(argument, slot) && argument.storage->destroy) argument.storage->destroy(slot.value);
     };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         if (argument.direction != Out) slot.word = !call.IsNull(argument);
@@ -223,8 +223,8 @@ constinit const ArgumentForm anyReference = [] {
         return isSame || !reference.record ? result::Ok : result::InvalidResult;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!call.HasStandIn(argument, slot)) return;
         auto& kept = *static_cast<KeptReference*>(call.Room(argument));
-        if (slot.value != &kept.reference) return;
         if (call.complete && !kept.reference.record) *static_cast<any_ref_t*>(slot.place) = {};
         argument.storage->destroy(&kept);
     };
@@ -266,7 +266,7 @@ constinit const ArgumentForm ownedRecord = [] {
         return fits || !record.object() ? result::Ok : result::InvalidResult;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
-        if (slot.value != call.Room(argument)) return;
+        if (!call.HasStandIn(argument, slot)) return;
         auto& record = *static_cast<any_struct_t*>(slot.value);
         if (call.complete) *static_cast<any_struct_t*>(slot.place) = std::move(record);
         argument.storage->destroy(&record);

@@ -71,15 +71,15 @@ inline result_t ProxyBase6::SendRequest(const RemoteCallHeader& header, Argument
         TraceCall(header, "priority will be set for call");
         methodId |= RemoteCallHeader::PriorityAttached;
     }
-    // A part that isn't sent stays empty.
     const Node parts[] = {
         Node::Leaf(data.bytes().data(), data.bytes().size()),
         NullsSupported() ? Node::Leaf(&call.nullFlags, sizeof(call.nullFlags)) : Node(),
-        methodId != header.methodId ? Node::Leaf(&priority, sizeof(priority)) : Node(),
+        Node::Leaf(&priority, sizeof(priority)),
     };
-    if (const result_t code = DoSendReceiveWithRopes(methodId, Node::Composite(parts), reply); Failed(code)) {
+    const Node request = Node::Composite(std::span(parts).first(methodId != header.methodId ? 3 : 2));
+    if (const result_t code = DoSendReceiveWithRopes(methodId, request, reply); Failed(code)) {
         TraceCall(header, "SendReceive failed, errCode = ", ResultNotation{code});
-        return SendFailure(code);
+        return AsCallFailure(code);
     }
     return result::Ok;
 }
@@ -165,7 +165,7 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
     const Node request = Node::Leaf(&iid, sizeof(iid));
     if (const result_t code = DoSendReceiveWithRopes(RemoteCallHeader::QueryInterface, request, reply); Failed(code)) {
         trace("Cannot send a request to remote party, errCode = ", ResultNotation{code}, query);
-        return SendFailure(code);
+        return AsCallFailure(code);
     }
     SequentialRopeStreamReader reader;
     if (const result_t code = reader.Assign(reply.root()); Failed(code)) {

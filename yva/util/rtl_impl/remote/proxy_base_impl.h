@@ -29,7 +29,7 @@ protected:
     result_t SendReceive(std::uint16_t methodId, std::span<const std::uint8_t> request,
                          vector_t<std::uint8_t>& reply) const;
     // What the caller gets when that fails: the codes of remoting as they are, and CallFailed for all others.
-    static result_t SendFailure(result_t code) {
+    static result_t AsCallFailure(result_t code) {
         return FacilityOf(code) == result::RemotingFacility ? code : result::CallFailed;
     }
     IConnection* connection() const { return connection_.get(); }

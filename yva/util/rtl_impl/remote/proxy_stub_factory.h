@@ -87,8 +87,8 @@ class FactoryServices {
 public:
     FactoryServices(IServiceLocator* locator, const ProxyStubTable& table)
         : table_(table),
-          allocator_(RequireService<IAllocator>(locator)),
-          tracer_(RequireService<ITracer>(locator)),
+          allocator_(FindService<IAllocator>(locator)),
+          tracer_(FindService<ITracer>(locator)),
           locator_(locator) {}
 
     IAllocator* allocator() const { return allocator_.get(); }

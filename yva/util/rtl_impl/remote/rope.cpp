@@ -18,22 +18,9 @@ void Node::VisitChildren(IChunkVisitor* visitor, const Node* node, const std::ui
     for (const auto* child = static_cast<const Node*>(node->begin); child != end; ++child) child->Accept(*visitor);
 }
 
-template <class... Buffer>
-result_t Writer::AddLeaf(Buffer&&... buffer) {
-    return ResultOf([&] {
-        // The new node stays empty until its data is in place.
-        const Node& added = nodes_.emplace_back();
-        root_ = Node::Composite({nodes_.data(), &added + 1});
-        buffers_.emplace_back(std::forward<Buffer>(buffer)...);
-        nodes_.back() = Node::Leaf(buffers_.back().data(), buffers_.back().size());
-    });
-}
-
 std::uint8_t* Writer::Append(std::size_t size) {
     auto* block = static_cast<std::uint8_t*>(platform::HeapAllocate(size));
-    if (block && Succeeded(AppendBlock(block, size, nullptr))) return block;
-    platform::HeapFree(block);
-    return nullptr;
+    return block && Succeeded(AppendBlock(block, size, nullptr)) ? block : nullptr;
 }
 
 result_t Writer::AppendCopy(std::span<const std::uint8_t> data) {
@@ -45,7 +32,12 @@ result_t Writer::AppendCopy(std::span<const std::uint8_t> data) {
 }
 
 result_t Writer::AppendMove(vector_t<std::uint8_t>&& data) {
-    return data.empty() ? result::Ok : AddLeaf(std::move(data));
+    if (data.empty()) return result::Ok;
+    return ResultOf([&] {
+        vector_t<std::uint8_t>& buffer = buffers_.emplace_back();
+        buffer.swap(data);
+        return AppendConstant({buffer.data(), buffer.size()});
+    });
 }
 
 result_t Writer::AppendConstant(std::span<const std::uint8_t> data) {
@@ -57,7 +49,7 @@ result_t Writer::AppendConstant(std::span<const std::uint8_t> data) {
 }
 
 result_t Writer::AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator) {
-    return AddLeaf(block, size, abi_v1_allocator(allocator));
+    return AppendMove(vector_t<std::uint8_t>(block, size, abi_v1_allocator(allocator)));
 }
 
 }  // namespace yva::rope_v1
@@ -68,7 +60,7 @@ using rope_v1::Node;
 
 result_t SequentialRopeStreamReader::Assign(const Node& rope) {
     rope.Accept(*this);
-    if (Succeeded(gathered_)) remaining_ = total_;
+    if (Failed(gathered_)) total_ = 0;
     return gathered_;
 }
 
@@ -93,7 +85,7 @@ void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uin
 void SequentialRopeStreamReader::AddToMany(const Chunk& chunk) {
     if (Failed(gathered_)) return;
     gathered_ = ResultOf([&] {
-        if (many_.empty()) many_ = vector_t<Chunk>{few_[0], few_[1], few_[2], few_[3]};
+        if (many_.empty()) many_.assign(std::begin(few_), std::end(few_));
         many_.push_back(chunk);
         chunks_ = many_.data();
         count_ = many_.size();
@@ -101,7 +93,7 @@ void SequentialRopeStreamReader::AddToMany(const Chunk& chunk) {
 }
 
 std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size) {
-    const std::size_t wanted = std::min<std::uint64_t>(size, remaining_);
+    const std::size_t wanted = std::min<std::uint64_t>(size, remaining());
     auto* target = static_cast<std::uint8_t*>(destination);
     for (std::size_t left = wanted; left != 0;) {
         const Chunk& chunk = chunks_[current_];
@@ -115,51 +107,49 @@ std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size
 }
 
 void SequentialRopeStreamReader::Skip(std::size_t size) {
-    remaining_ -= size;
+    position_ += size;
     offset_ += size;
     while (current_ < count_ && offset_ >= chunks_[current_].size()) offset_ -= chunks_[current_++].size();
 }
 
 result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
     if (position > total_) return result::InvalidArgument;
-    current_ = offset_ = 0;
-    remaining_ = total_;
+    current_ = offset_ = position_ = 0;
     Skip(position);
     return result::Ok;
 }
 
+result_t SequentialRopeStreamReader::Join() {
+    const std::uint64_t start = position_;
+    if (const result_t code = ResultOf([&] { joined_.resize(total_); }); Failed(code)) return code;
+    Seek(0);
+    Read(joined_.data(), joined_.size());
+    few_[0] = {joined_.begin(), joined_.end()};
+    chunks_ = few_;
+    count_ = 1;
+    return Seek(start);
+}
+
 result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
-    if (remaining_ < sizeof(word)) return result::InvalidSize;
-    remaining_ -= sizeof(word);
+    if (remaining() < sizeof(word)) return result::InvalidSize;
+    if (chunks_[count_ - 1].size() < sizeof(word)) {
+        if (const result_t code = Join(); Failed(code)) return code;
+    }
+    Chunk& last = chunks_[count_ - 1];
+    last.end -= sizeof(word);
+    std::memcpy(&word, last.end, sizeof(word));
+    if (last.size() == 0) --count_;
     total_ -= sizeof(word);
-    if (Chunk& last = chunks_[count_ - 1]; last.size() >= sizeof(word)) {
-        last.end -= sizeof(word);
-        std::memcpy(&word, last.end, sizeof(word));
-        if (last.size() == 0) --count_;
-        return result::Ok;
-    }
-    // It may lie in several pieces.
-    word = 0;
-    for (std::size_t i = 0; i < sizeof(word); ++i) {
-        Chunk& last = chunks_[count_ - 1];
-        word = word << 8 | *--last.end;
-        if (last.size() == 0) --count_;
-    }
     return result::Ok;
 }
 
 result_t SequentialRopeStreamReader::Rest(std::span<const std::uint8_t>& rest) {
-    if (remaining_ == 0) {
-        rest = {};
-    } else if (const Chunk& chunk = chunks_[current_]; remaining_ <= chunk.size() - offset_) {
-        rest = {chunk.begin + offset_, remaining_};
-    } else {
-        if (const result_t code = ResultOf([&] { joined_.resize(remaining_); }); Failed(code)) return code;
-        const std::uint64_t start = position();
-        Read(joined_.data(), joined_.size());
-        Seek(start);
-        rest = {joined_.data(), joined_.size()};
+    rest = {};
+    if (remaining() == 0) return result::Ok;
+    if (remaining() > chunks_[current_].size() - offset_) {
+        if (const result_t code = Join(); Failed(code)) return code;
     }
+    rest = {chunks_[current_].begin + offset_, remaining()};
     return result::Ok;
 }
 

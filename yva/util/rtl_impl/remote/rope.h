@@ -65,13 +65,10 @@ public:
     result_t AppendMove(vector_t<std::uint8_t>&& data);
     // For data that lives as long as the module: it isn't copied.
     result_t AppendConstant(std::span<const std::uint8_t> data);
-    // Takes over a block that came from the allocator, unless this fails.
+    // Takes over a block that came from the allocator, even if this fails.
     result_t AppendBlock(std::uint8_t* block, std::size_t size, IAllocator* allocator);
 
 private:
-    template <class... Buffer>
-    result_t AddLeaf(Buffer&&... buffer);
-
     Node root_;
     vector_t<Node> nodes_;
     vector_t<vector_t<std::uint8_t>> buffers_;
@@ -93,8 +90,8 @@ public:
     result_t Assign(const rope_v1::Node& rope);
 
     std::uint64_t total() const { return total_; }
-    std::uint64_t remaining() const { return remaining_; }
-    std::uint64_t position() const { return total_ - remaining_; }
+    std::uint64_t position() const { return position_; }
+    std::uint64_t remaining() const { return total_ - position_; }
 
     std::size_t Read(void* destination, std::size_t size);
     // Goes to any position; InvalidArgument if that is beyond the end.
@@ -114,6 +111,8 @@ private:
 
     void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) final;
     void AddToMany(const Chunk& chunk);
+    // Copies all chunks into a single one.
+    result_t Join();
     void Skip(std::size_t size);
 
     // Most messages are one or two chunks: those need no memory of their own.
@@ -122,9 +121,9 @@ private:
     vector_t<std::uint8_t> joined_;  // what Rest had to copy
     Chunk* chunks_ = few_;
     std::size_t count_ = 0;
+    std::uint64_t position_ = 0;
     std::size_t current_ = 0;  // the chunk where the reader is, and how much of it is read
     std::size_t offset_ = 0;
-    std::uint64_t remaining_ = 0;
     std::uint64_t total_ = 0;
     // Only for Assign: how many bytes are still to be skipped, and whether there was memory.
     std::uint64_t skipped_ = 0;

@@ -157,7 +157,7 @@ inline result_t StubObject3::WriteReply(const RemoteCallHeader& header, CallAbst
     if (Failed(code)) return fail("Failed to serialize output arguments", code);
     code = data.MoveTo(reply);
     if (Failed(code)) return fail("Failed to serialize output arguments", code);
-    code = data.MoveFlagsTo(reply);
+    code = AppendNullFlags(reply, *this);
     if (Failed(code)) return fail("Failed to append a collection of null flags to the serialized out-arguments", code);
     return result::Ok;
 } catch (...) {
