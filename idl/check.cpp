@@ -121,8 +121,10 @@ private:
         faults_.Collect([&] {
             Claim(type.id, type.at);
             CheckTypeId(type.id, type.at);
-            const bool isListed = !type.value.symbol || listed_.contains(program_.FindPolicy(type.value));
-            if (!isListed)
+            if (!type.value.symbol) return;
+            const Symbol* policy = program_.FindPolicy(type.value);
+            CheckValue({.name = "policy", .arguments = {type.value}, .symbol = policy});
+            if (!listed_.contains(policy))
                 throw Error(type.at, "the policy value of '" + type.value.name +
                                          "' is in no registry: list it in one, or write 'row policy<T>;' after one "
                                          "without braces");
@@ -201,11 +203,13 @@ private:
         }
         if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
         if (method.controller != Method::Subscribe && method.controller != Method::Unsubscribe) return;
-        const bool takesSubscriber =
-            method.arguments.size() == 1 && method.arguments[0].direction == Argument::In &&
-            (!method.arguments[0].type.symbol || method.arguments[0].type.symbol->kind == Symbol::Interface);
+        const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == Argument::In;
         if (interface.methods.size() < 2 || !takesSubscriber) {
             throw Error(method.at, "a subscription has at least two methods, each with the subscriber as its argument");
+        }
+        const Type& subscriber = method.arguments[0].type;
+        if (subscriber.symbol && subscriber.symbol->kind != Symbol::Interface) {
+            Refuse(subscriber, "is not an interface");
         }
     }
 
@@ -213,9 +217,9 @@ private:
     static void CheckValue(const Type& type, bool isArgument = false) {
         if (!type.symbol) return;
         const Symbol& symbol = *type.symbol;
-        if (!isArgument && !symbol.canBeMember()) Refuse(type, "can only be an argument");
-        if (!isArgument && symbol.record && symbol.record->idOnly) Refuse(type, "is known only by its id");
-        if (type.length != 0 && symbol.kind != Symbol::Number) Refuse(type, "cannot be in an array");
+        if (!isArgument && !symbol.canBeMember()) {
+            Refuse(type, symbol.record ? "is known only by its id" : "can only be an argument");
+        }
         if (type.arguments.empty()) return;
         const Type& inner = type.arguments[0];
         CheckValue(inner);
@@ -223,6 +227,7 @@ private:
         const bool isElement = inner.arguments.empty() || inner.symbol->kind == Symbol::Policy ||
                                (inner.symbol->kind == Symbol::Owned && content == Symbol::Elements);
         const bool fits = content == Symbol::Records            ? inner.symbol->record != nullptr
+                          : content == Symbol::Characters       ? inner.name == "char" && inner.length == 0
                           : content == Symbol::ElementsOrArrays ? isElement
                           : content == Symbol::Elements         ? isElement && inner.length == 0
                                                                 : inner.length == 0;
@@ -249,6 +254,8 @@ private:
         }
         const bool goesByValue = GoesByValue(type);
         if (type.suffix == '&' && (!goesByValue || !in)) Refuse(type, "can't have an &");
+        const bool canBeNull = symbol.canBeMember() && symbol.kind != Symbol::Borrowed;
+        if (type.suffix == '*' && !canBeNull) Refuse(type, "can't have a *");
         if (argument.copied && (goesByValue || !in || type.suffix != 0)) Refuse(type, "cannot be copied");
     }
 

@@ -167,7 +167,7 @@ struct Symbol {
     // How its default is written.
     enum Literal { NoLiteral, Unsigned, Signed, Truth, Text8, Text16, List, OfContent, Constructed /* T{1} */ };
     // What can stand in its brackets.
-    enum Content { NoContent, Records, Elements, ElementsOrArrays, Members };
+    enum Content { NoContent, Records, Characters, Elements, ElementsOrArrays, Members };
 
     struct Special {
         Content content = NoContent;
@@ -188,7 +188,7 @@ struct Symbol {
     const idl::Interface* interface = nullptr;
     const File* file = nullptr;  // where it is defined; null for a built-in type
 
-    bool canBeMember() const { return size != 0 || special.flags != 0 || record; }
+    bool canBeMember() const { return size != 0 || special.flags != 0 || (record && !record->idOnly); }
 };
 
 // What a definition derives from; null if that is nothing, or a fault.

@@ -25,7 +25,7 @@ const std::map<std::string, Symbol> builtin = [] {
         {"i32", {Number, "std::int32_t", 4, 4, Signed}},
         {"i64", {Number, "std::int64_t", 8, 8, Signed}},
         {"bool", {Number, "bool", 1, 1, Truth, {.shownName = "bool_t"}}},
-        {"char", {Number, "char", 1, 1, Unsigned}},
+        {"char", {Number, "char", 1, 1, Signed}},
         {"datetime", {Number, "yva::datetime_t", 8, 8, Constructed}},
         {"plain4", {Value, "yva::plain4_t", 4, 4}},
         {"string8", {Value, "yva::string8_t", 48, 8, Text8}},
@@ -38,7 +38,7 @@ const std::map<std::string, Symbol> builtin = [] {
         {"optional", {Value, "yva::optional_t", 0, 0, OfContent, {.content = ElementsOrArrays, .flags = 1}}},
         {"kept_optional", {MemberOnly, "yva::kept_optional_t", 0, 0, NoLiteral, {.content = Records, .flags = 1}}},
         {"any_ref", {Value, "yva::any_ref_t"}},
-        {"view", {Borrowed, "yva::view_t", 0, 0, NoLiteral, {.content = Elements}}},
+        {"view", {Borrowed, "yva::view_t", 0, 0, NoLiteral, {.content = Characters}}},
         {"text8", {Text, "char"}},
         {"text16", {Text, "char16_t"}},
         {"IObject", {Interface, "yva::IObject"}},
@@ -154,6 +154,7 @@ void Program::Resolve(const std::string& space, Type& type) const {
     if (takesType == type.arguments.empty()) {
         Refuse(type, takesType ? "needs a type in brackets" : "takes no type in brackets");
     }
+    if (type.length != 0 && symbol.kind != Symbol::Number) Refuse(type, "cannot be in an array");
     type.symbol = &symbol;
 }
 
