@@ -31,6 +31,7 @@ std::string Number(const Type& type, const Value& value) {
     if (errno != 0 || magnitude > limit || (isNegative && !isSigned)) {
         throw Error(value.at, "'" + value.text + "' does not fit into " + type.name);
     }
+    if (isNegative && magnitude > INT64_MAX) return "INT64_MIN";  // C++ has no literal for it
     return value.text + (magnitude > INT64_MAX ? "u" : "");
 }
 
@@ -79,10 +80,8 @@ std::string Expression(const Type& type, const Value& value) {
             }
             return list + "}";
         }
-        case Symbol::OfContent: {
-            const std::string content = Expression(type.arguments[0], value);
-            return symbol.kind == Symbol::Policy ? "{" + content + "}" : content;
-        }
+        case Symbol::OfContent:
+            return "{" + Expression(type.arguments[0], value) + "}";
         case Symbol::Constructed:
             return symbol.cppName + "{" + Number(type, value) + "}";
         default:

@@ -1,3 +1,5 @@
+#include "tests/definitions/defaults/defaults.h"
+
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -19,6 +21,26 @@ TEST(DefaultsTest, ANestedRecordCanHaveOtherDefaultsThanItsType) {
     EXPECT_TRUE(settings.storeLimit.isOn);
     EXPECT_EQ(settings.storeLimit.limit, 30u);
     EXPECT_FALSE(report_service::LimitCheck().isOn);
+}
+
+TEST(DefaultsTest, AMemberOfAnyTypeCanGetAnotherDefault) {
+    const defaults::Defaults first;
+    EXPECT_EQ(*first.text, u"a");
+    EXPECT_EQ(first.setting->ZQPRSS_Val, INT64_MIN);
+    EXPECT_EQ(*first.textSetting.ZQPRSS_Val, u"a");
+    EXPECT_EQ(first.texts, (yva::vector_t<yva::string16_t>{u"a", u"b"}));
+    EXPECT_EQ(first.numbers, yva::vector_t<std::int64_t>{INT64_MIN});
+    EXPECT_EQ(first.time->ticks, 1u);
+    EXPECT_EQ(first.letter, -1);
+
+    const defaults::OtherDefaults other;
+    EXPECT_EQ(*other.text, u"c");
+    EXPECT_EQ(other.setting->ZQPRSS_Val, 1);
+    EXPECT_EQ(*other.textSetting.ZQPRSS_Val, u"c");
+    EXPECT_EQ(other.texts, yva::vector_t<yva::string16_t>{u"c"});
+    EXPECT_TRUE(other.numbers.empty());
+    EXPECT_EQ(other.time->ticks, 2u);
+    EXPECT_EQ(other.letter, 'c');
 }
 
 TEST(DefaultsTest, AConditionComparesWithANumberUntilItIsMovedFrom) {
