@@ -51,21 +51,18 @@ Layout::Known Layout::Compute(const Record& record) {
     if (record.idOnly || record.faulty) return known;
     Extent all;
     if (record.polymorphic) all = {8, 8};
-    std::uint32_t ownAlign = 1;
     if (record.base) {
         const auto base = Of(*record.base);
         if (!base || !record.base->symbol->record) return known;
+        // The members of a derived record start after the whole base, never in its padding.
         if (!IsEmpty(*record.base->symbol->record)) all = *base;
-        ownAlign = base->align;  // the members of a derived record start after the whole base, never in its padding
     }
     for (const Field& field : record.fields) {
         const auto extent = Of(field.type);
         if (!extent) return known;
-        ownAlign = std::max(ownAlign, extent->align);
-        known.offsets.push_back(RoundUp(all.size, ownAlign));
+        known.offsets.push_back(RoundUp(all.size, extent->align));
         all.size = known.offsets.back() + extent->size;
-        all.align = std::max(all.align, ownAlign);
-        ownAlign = 1;
+        all.align = std::max(all.align, extent->align);
     }
     known.extent = Extent{std::max(1u, RoundUp(all.size, all.align)), all.align};
     return known;

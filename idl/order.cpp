@@ -36,16 +36,15 @@ template <class Definition>
 std::vector<const Definition*> Ordered(const File& file, const std::deque<Definition>& definitions,
                                        const Definition* Symbol::*definitionOf, const Visitor& onCircle) {
     std::vector<const Definition*> ordered;
-    std::set<const Definition*> open, done;
+    std::set<const Definition*> begun, done;
     const std::function<void(const Definition&)> visit = [&](const Definition& definition) {
-        open.insert(&definition);
+        begun.insert(&definition);
         VisitNeeds(definition, [&](const Type& type) {
             const Definition* needed = type.symbol->*definitionOf;
             if (!needed || type.symbol->file != &file || done.contains(needed)) return;
-            if (open.contains(needed)) return onCircle(type);
+            if (begun.contains(needed)) return onCircle(type);
             visit(*needed);
         });
-        open.erase(&definition);
         done.insert(&definition);
         ordered.push_back(&definition);
     };
@@ -81,25 +80,25 @@ std::vector<const Interface*> OrderedInterfaces(const File& file) {
 bool CheckCircles(const Program& program, Faults& faults) {
     bool sound = true;
     const auto report = [&](const Type& type, const std::string& why) {
-        sound = faults.Collect([&] { Refuse(type, why); });
+        faults.Add(type.at, "'" + type.name + "' " + why);
+        sound = false;
     };
     const auto onCircle = [&](const Type& type) { report(type, "contains itself"); };
     for (const auto& file : program.files()) {
         Ordered(*file, file->records, &Symbol::record, onCircle);
         Ordered(*file, file->interfaces, &Symbol::interface, onCircle);
     }
-    std::set<const File*> open, done;
+    std::set<const File*> begun, done;
     const std::function<void(const File&)> visit = [&](const File& file) {
-        open.insert(&file);
+        begun.insert(&file);
         for (const auto& [needed, type] : FilesNeeded(file)) {
             if (done.contains(needed)) continue;
-            if (open.contains(needed)) {
+            if (begun.contains(needed)) {
                 report(*type, "makes two files need each other: " + needed->path + ".idl needs this one, too");
             } else {
                 visit(*needed);
             }
         }
-        open.erase(&file);
         done.insert(&file);
     };
     for (const auto& file : program.files()) {
