@@ -34,7 +34,11 @@ public:
         }
         ForEachDefinition([&](const Definition& definition) {
             const std::string name = definition.cppName();
-            for (std::size_t at = 0; (at = name.find("::", at)) != name.npos; ++at) spaces.insert(name.substr(0, at));
+            for (std::size_t at = 0; (at = name.find("::", at)) != name.npos; ++at) {
+                const std::string space = name.substr(0, at);
+                if (!spaces.insert(space).second) continue;
+                faults_.Collect([&] { CheckName(definition.at, space.substr(space.rfind(':') + 1)); });
+            }
         });
         ForEachDefinition([&](const Definition& definition) {
             faults_.Collect([&] {
@@ -72,6 +76,13 @@ private:
         if (!fits || cppWords.find(" " + name + " ") != cppWords.npos) {
             throw Error(at, "'" + name + "' cannot be a name in C++");
         }
+    }
+
+    // No two things in a struct have the same name, nor that of the struct.
+    static void TakeName(const Definition& definition, std::set<std::string>& names, const std::string& name,
+                         const Position& at) {
+        if (names.insert(name).second) return;
+        throw Error(at, "the name '" + name + "' is taken in '" + definition.name + "'");
     }
 
     // Hosts know everything by its id alone, so no two definitions share one.
@@ -148,13 +159,13 @@ private:
         });
         faults_.Collect([&] { CheckListed(record, !record.idOnly && !record.undescribed); });
         CheckBase(record.base, &Symbol::record, "is not a record");
-        std::set<std::string> names = {record.name, "serid", "immovable", "typeDescriptor"};  // what every struct has
+        if (record.polymorphic && record.base) faults_.Add(record.at, "only a record without a base can be virtual");
+        std::set<std::string> names = {"serid", "immovable", "typeDescriptor"};  // what every struct has
+        faults_.Collect([&] { TakeName(record, names, record.name, record.at); });
         for (const Field& field : record.fields) {
             faults_.Collect([&] {
                 CheckName(field.type.at, field.name);
-                if (!field.name.empty() && !names.insert(field.name).second) {
-                    throw Error(field.type.at, "the name '" + field.name + "' is taken in '" + record.name + "'");
-                }
+                TakeName(record, names, record.memberName(field), field.type.at);
                 CheckValue(field.type);
                 if (field.helperless && field.type.length == 0)
                     Refuse(field.type, "is no array, so it can't be helperless");
@@ -178,13 +189,14 @@ private:
         faults_.Collect([&] { Claim(interface.id, interface.at); });
         faults_.Collect([&] { CheckListed(interface, !interface.idOnly); });
         if (!CheckBase(interface.base, &Symbol::interface, "is not an interface")) return;
-        std::set<std::string> names = {interface.name,   "iid",  "remoting", "AddRef", "Release",
-                                       "QueryInterface", "Call", "Uncarried"};  // proxies have the last two
+        std::set<std::string> names = {"iid",  "remoting", "AddRef", "Release", "QueryInterface",
+                                       "Call", "Uncarried"};  // proxies have the last two
         std::size_t inherited = 0;
         for (const Interface* base = BaseOf(interface); base; base = BaseOf(*base)) {
-            for (const Method& method : base->methods) names.insert(method.name);
+            for (const Method& method : base->methods) names.insert(method.cppName());
             inherited += base->methods.size();
         }
+        faults_.Collect([&] { TakeName(interface, names, interface.name, interface.at); });
         for (std::size_t i = 0; i < interface.methods.size(); ++i) {
             const Method& method = interface.methods[i];
             faults_.Collect([&] { CheckMethod(interface, method, inherited + i, names); });
@@ -198,9 +210,7 @@ private:
         if (!method.hasName() && method.name != std::to_string(position) && !interface.faulty) {
             throw Error(method.at, "this is method " + std::to_string(position) + ", not " + method.name);
         }
-        if (!names.insert(method.name).second) {
-            throw Error(method.at, "the name '" + method.name + "' is taken in '" + interface.name + "'");
-        }
+        TakeName(interface, names, method.cppName(), method.at);
         if (method.arguments.size() > 9) throw Error(method.at, "a method has nine arguments at most");
         if (method.controller != Method::Subscribe && method.controller != Method::Unsubscribe) return;
         const bool takesSubscriber = method.arguments.size() == 1 && method.arguments[0].direction == Argument::In;

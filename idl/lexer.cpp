@@ -1,6 +1,7 @@
 #include "idl/lexer.h"
 
 #include <cctype>
+#include <cstring>
 
 namespace idl {
 namespace {
@@ -48,20 +49,21 @@ Token Lexer::Next() {
     } else if (IsWordPart(first)) {
         token.kind = Token::Word;
         token.text = TakeWhile(IsWordPart);
-        while (rest().starts_with("::")) {
+        while (rest().starts_with("::") && rest().size() > 2 && IsWordPart(rest()[2])) {
             token.text += Take(2);
             token.text += TakeWhile(IsWordPart);
         }
     } else if (first == '"') {
         Take(1);
         const Lexer start = *this;
-        bool escaped = false;
+        bool escaped = false, isSound = true;
         token.text = TakeWhile([&](char c) {
             const bool goesOn = c != '\n' && (c != '"' || escaped);
+            if (escaped && !std::strchr("\\\"nrt", c)) isSound = false;
             escaped = c == '\\' && !escaped;
             return goesOn;
         });
-        token.kind = Take(1) == "\"" ? Token::Text : Token::OpenText;
+        token.kind = Take(1) != "\"" ? Token::OpenText : isSound ? Token::Text : Token::BadText;
         if (token.kind == Token::OpenText) *this = start;  // the statement may still end on this line
     } else {
         token.kind = Token::Sign;

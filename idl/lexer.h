@@ -8,7 +8,7 @@
 namespace idl {
 
 struct Token {
-    enum Kind { End, Word, Number, Text, OpenText, Sign } kind = End;
+    enum Kind { End, Word, Number, Text, OpenText, BadText, Sign } kind = End;
     std::string text = {};
     Position at = {};
 };

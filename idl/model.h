@@ -79,6 +79,10 @@ struct Record : Definition {
     bool handmade = false;  // its copying, moving and destruction are written by hand
     bool twin = false;      // shares its id with a record before it
     bool faulty = true;     // until it has been read to its end
+
+    std::string memberName(const Field& field) const {
+        return field.name.empty() ? "member" + std::to_string(&field - fields.data()) : field.name;
+    }
 };
 
 struct Argument {
@@ -97,6 +101,7 @@ struct Method {
     bool uncarried = false;  // only its position is known
 
     bool hasName() const { return name[0] < '0' || name[0] > '9'; }
+    std::string cppName() const { return hasName() ? name : "Method" + name; }
 };
 
 struct Interface : Definition {

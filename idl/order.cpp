@@ -21,14 +21,15 @@ void VisitNeeds(const Record& record, const Visitor& visit) {
     if (record.base) visitType(*record.base);
     for (const Field& field : record.fields) visitType(field.type);
 }
-// Arguments only need declarations. A type made by hand has none, so they need its definition.
+// Arguments and policy values only need declarations. A type made by hand has none, so they need its definition.
+void VisitHandmade(const Type& type, const Visitor& visit) {
+    for (const Type& argument : type.arguments) VisitHandmade(argument, visit);
+    if (type.symbol && type.symbol->kind == Symbol::Value && type.symbol->file) visit(type);
+}
 void VisitNeeds(const Interface& interface, const Visitor& visit) {
     if (interface.base && interface.base->symbol && interface.base->symbol->file) visit(*interface.base);
     for (const Method& method : interface.methods) {
-        for (const Argument& argument : method.arguments) {
-            const Symbol* symbol = argument.type.symbol;
-            if (symbol && symbol->kind == Symbol::Value && symbol->file) visit(argument.type);
-        }
+        for (const Argument& argument : method.arguments) VisitHandmade(argument.type, visit);
     }
 }
 
@@ -67,6 +68,7 @@ std::map<const File*, const Type*> FilesNeeded(const File& file) {
     };
     for (const Record& record : file.records) VisitNeeds(record, visit);
     for (const Interface& interface : file.interfaces) VisitNeeds(interface, visit);
+    for (const PolicyType& type : file.policyTypes) VisitHandmade(type.value, visit);
     return needed;
 }
 

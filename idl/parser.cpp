@@ -329,6 +329,9 @@ private:
     Token Advance() { return std::exchange(token_, lexer_.Next()); }
     [[noreturn]] void Fail(const std::string& wanted) {
         if (token_.kind == Token::OpenText) throw Error(token_.at, "this text has no end");
+        if (token_.kind == Token::BadText) {
+            throw Error(token_.at, R"(this text has a backslash that isn't one of \\ \" \n \r \t)");
+        }
         throw Error(token_.at,
                     "expected " + wanted +
                         (token_.kind == Token::End ? " before the end of the file" : ", not '" + token_.text + "'"));

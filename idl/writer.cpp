@@ -49,10 +49,6 @@ std::string ShownName(const Type& type) {
     return isPlain ? symbol.cppName.substr(symbol.cppName.rfind(':') + 1) : symbol.cppName;
 }
 
-std::string MethodName(const Method& method) {
-    return method.hasName() ? method.name : "Method" + method.name;
-}
-
 // The C++ parameter of an argument.
 std::string Parameter(const Argument& argument) {
     const Type& type = argument.type;
@@ -120,7 +116,7 @@ public:
         }
         if (IsMain()) {
             ForEachTable([&](const Table& table) {
-                for (const Table::Row& row : table.rows) include(*row.type.symbol);
+                for (const Table::Row& row : table.rows) ForEachSymbol(row.type, include);
             });
         }
         for (const std::string& header : headers) out_ << "#include \"" << header << "\"\n";
@@ -206,7 +202,7 @@ private:
         }
         if (!record.undescribed) out_ << "    static const yva::TypeDescriptor typeDescriptor;\n";
         if (record.immovable) out_ << "    static constexpr bool immovable = true;\n";
-        if (record.polymorphic) out_ << "    virtual ~" << record.name << "() = default;\n";
+        if (record.polymorphic && !record.handmade) out_ << "    virtual ~" << record.name << "() = default;\n";
         for (const Field& field : record.fields) {
             const std::string type = CppName(field.type);
             out_ << "    ";
@@ -214,7 +210,7 @@ private:
             if (!base.empty() && &field == &record.fields.front()) {
                 out_ << "alignas(" << base << ") alignas(" << type << ") ";
             }
-            out_ << type << " " << FieldName(record, field) << Default(field) << ";\n";
+            out_ << type << " " << record.memberName(field) << Default(field) << ";\n";
         }
         const std::string& name = record.name;
         if (record.handmade) {
@@ -223,7 +219,7 @@ private:
             write(name + "()");
             write(name + "(const " + name + "&)");
             if (!record.immovable) write(name + "(" + name + "&&) noexcept");
-            write("~" + name + "()");
+            write((record.polymorphic ? "virtual ~" : "~") + name + "()");
             write(name + "& operator=(const " + name + "&)");
             if (!record.immovable) write(name + "& operator=(" + name + "&&) noexcept");
         } else if (!record.overrides.empty()) {
@@ -236,10 +232,6 @@ private:
             out_ << "    }\n";
         }
         out_ << "};\n";
-    }
-
-    static std::string FieldName(const Record& record, const Field& field) {
-        return field.name.empty() ? "member" + std::to_string(&field - record.fields.data()) : field.name;
     }
 
     static std::string Default(const Field& field) {
@@ -298,7 +290,7 @@ private:
              << "    static constexpr std::uint32_t iid = " << Hex(interface.id) << ";\n";
         if (!interface.idOnly) out_ << "    static const yva::remoting::ProxyStubTableRow remoting;\n";
         for (const Method& method : interface.methods) {
-            out_ << "    virtual yva::result_t " << MethodName(method) << "(";
+            out_ << "    virtual yva::result_t " << method.cppName() << "(";
             for (const Argument& argument : method.arguments) {
                 out_ << (&argument == &method.arguments.front() ? "" : ", ") << Parameter(argument);
             }
@@ -322,7 +314,7 @@ private:
                 parameters += (parameters.empty() ? "" : ", ") + Parameter(argument) + " " + name;
                 arguments += ", " + name;
             }
-            out_ << "    yva::result_t " << MethodName(method) << "(" << parameters << ")"
+            out_ << "    yva::result_t " << method.cppName() << "(" << parameters << ")"
                  << (method.isConst ? " const" : "") << " override { return "
                  << (method.uncarried ? "Uncarried()" : "Call(" + std::to_string(index) + arguments + ")") << "; }\n";
         }
@@ -341,7 +333,7 @@ private:
             out_ << "    yva::remoting::uncarriedMethod";
             return;
         }
-        out_ << "    yva::remoting::Method<&" << interface.name << "::" << MethodName(method);
+        out_ << "    yva::remoting::Method<&" << interface.name << "::" << method.cppName();
         for (const Argument& argument : method.arguments) {
             out_ << ", yva::remoting::" << directionNames[argument.direction];
         }

@@ -61,6 +61,8 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A_92b7e05a 0x92b7e05a { }", "1:31: the name ends in the id already"},
         {"registry 0x123456789 { A; }\nrecord A 0x101 {}", "1:10: '0x123456789' has more than 32 bits"},
         {"undescribed record A 0x101 { string8 a = \"b; }", "1:42: this text has no end"},
+        {R"(undescribed record A 0x101 { string8 a = "C:\Temp"; })",
+         R"(1:42: this text has a backslash that isn't one of \\ \" \n \r \t)"},
         {"undescribed record A 0x101 { u32 \u00e4; }", "1:34: expected the name of a member, or _, not '\u00e4'"},
         {"undescribed record A 0x101 { u32 a = ; }", "1:38: expected a value, not ';'"},
         {"undescribed record A 0x101 : B { }\ninterface B 0x2;", "1:30: 'B' is not a record"},
@@ -71,6 +73,10 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { u32 class; }", "1:30: 'class' cannot be a name in C++"},
         {"undescribed record A 0x101 { u32 serid; }", "1:30: the name 'serid' is taken in 'A'"},
         {"undescribed record A 0x101 { u32 A; }", "1:30: the name 'A' is taken in 'A'"},
+        {"undescribed record A 0x101 { u32 _; u32 member0; }", "1:37: the name 'member0' is taken in 'A'"},
+        {"undescribed virtual record A 0x101 : B {}\nundescribed record B 0x102 {}",
+         "1:28: only a record without a base can be virtual"},
+        {"namespace test::class;\nenum A;", "2:6: 'class' cannot be a name in C++"},
         {"undescribed record test 0x101 {}", "1:20: 'test' is a namespace, too"},
         {"undescribed record A 0x101 { vector a; }", "1:30: 'vector' needs a type in brackets"},
         {"undescribed record A 0x101 { u8 a = 256; }", "1:37: '256' does not fit into u8"},
@@ -110,6 +116,8 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"unlisted interface A 0x1 : B {}\nunlisted interface B 0x2 : A {}", "2:28: 'A' contains itself"},
         {"unlisted interface A 0x1 { Call(); }", "1:28: the name 'Call' is taken in 'A'"},
         {"unlisted interface A 0x1 subscribes B;", "1:37: 'B' is not defined"},
+        {"unlisted interface A 0x1 { B(); }\nunlisted interface B 0x2 : A {}", "2:20: the name 'B' is taken in 'B'"},
+        {"unlisted interface A 0x1 { Method1(); 1(); }", "1:39: the name 'Method1' is taken in 'A'"},
         {"unlisted interface A 0x1 subscribes B;\nrecord B 0x101;", "1:37: 'B' is not an interface"},
         {"unlisted interface A 0x1 { a(); }\nunlisted interface B 0x2 : A { a(); }",
          "2:32: the name 'a' is taken in 'B'"},
@@ -175,6 +183,16 @@ TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
 TEST_F(CompilerTest, ARegistryMayHoldPolicyValuesAlone) {
     EXPECT_EQ(Compile({{"test/test", "registry 0x1;\npolicy u32 0x101;\nrow policy<u32>;"}}), "");
     EXPECT_NE(written_["test/test.cpp"].find("&yva::PolicyValue<std::uint32_t>::typeDescriptor"), std::string::npos);
+}
+
+TEST_F(CompilerTest, IncludesWhatHasToBeDefined) {
+    EXPECT_EQ(Compile({{"test/test", "registry 0x1 { policy<other::A>; }\npolicy other::A 0x101;"},
+                       {"test/handmade", "unlisted interface I 0x2 { a(in vector<other::B>); }"},
+                       {"other/other", "unlisted record A 0x102 {}\ntype B size 8;"}}),
+              "");
+    const std::string include = "#include \"" + root_ + "/other/other.h\"";
+    EXPECT_NE(written_["test/test.cpp"].find(include), std::string::npos);
+    EXPECT_NE(written_["test/handmade.h"].find(include), std::string::npos);
 }
 
 // Records in their order, then the policy values of what they hold, each once in every area. Those of lists of any
