@@ -2,30 +2,13 @@
 //   idl ROOT OUTPUT      compiles every ROOT/NAME/FILE.idl into OUTPUT/NAME/FILE.h and FILE.cpp, and writes
 //                        OUTPUT/components.h and components.cpp for all components together
 //   idl ROOT show NAME   shows the records and interfaces with this name or id
-// It doesn't touch files that are up to date.
 #include <exception>
-#include <filesystem>
-#include <fstream>
 #include <iostream>
-#include <iterator>
 #include <string>
 
 #include "idl/check.h"
+#include "idl/output.h"
 #include "idl/show.h"
-#include "idl/writer.h"
-
-namespace {
-
-void Write(const std::filesystem::path& path, const std::string& text) {
-    std::ifstream old(path);
-    if (old && std::string(std::istreambuf_iterator<char>(old), {}) == text) return;
-    std::filesystem::create_directories(path.parent_path());
-    std::ofstream stream(path);
-    stream << text;
-    if (!stream.flush()) throw std::runtime_error(path.string() + ": error: cannot be written");
-}
-
-}  // namespace
 
 int main(int count, char** words) try {
     const bool show = count == 4 && words[2] == std::string("show");
@@ -46,14 +29,7 @@ int main(int count, char** words) try {
         std::cout << text;
         return 0;
     }
-    const std::filesystem::path output = words[2];
-    for (const auto& file : program.files()) {
-        const std::filesystem::path path = output / file->component / file->name;
-        Write(path.string() + ".h", idl::WriteHeader(program, *file));
-        Write(path.string() + ".cpp", idl::WriteSource(program, *file));
-    }
-    Write(output / "components.h", idl::WriteComponentsHeader(program));
-    Write(output / "components.cpp", idl::WriteComponentsSource(program));
+    idl::WriteFiles(program, words[2]);
     return 0;
 } catch (const std::exception& error) {
     std::cerr << error.what() << "\n";

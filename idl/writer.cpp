@@ -17,11 +17,6 @@ namespace {
 constexpr const char* directionNames[] = {"In", "Out", "InOut"};
 constexpr const char* controllerNames[] = {"None", "Impersonate", "Subscribe", "Unsubscribe"};
 
-// The first line of every generated file.
-std::string OriginLine(const std::string& source) {
-    return "// Generated from " + source + ": change that, not this.\n";
-}
-
 std::string Hex(std::uint32_t id) {
     char text[11];
     std::snprintf(text, sizeof(text), "0x%08x", id);
@@ -396,6 +391,9 @@ std::map<std::string, std::string> ClassIds(const Program& program) {
 
 }  // namespace
 
+std::string OriginLine(const std::string& definition) {
+    return "// Generated from " + definition + ": change that, not this.\n";
+}
 std::string WriteHeader(const Program& program, const File& file) {
     return Writer(program, file).Header();
 }

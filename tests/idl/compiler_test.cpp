@@ -4,8 +4,10 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <set>
 
 #include "idl/check.h"
+#include "idl/output.h"
 #include "idl/show.h"
 #include "idl/values.h"
 #include "idl/writer.h"
@@ -178,6 +180,28 @@ TEST_F(CompilerTest, ChangesTheCodeOnlyWithTheDefinition) {
     EXPECT_EQ(written_, before);
     EXPECT_EQ(Compile({{"test/test", "registry 0x1;\nrecord A 0x101 { u32 a = 2; }"}}), "");
     EXPECT_NE(written_["test/test.h"], before.at("test/test.h"));
+}
+
+TEST_F(CompilerTest, RemovesTheCodeOfLostDefinitionsAndNothingElse) {
+    ASSERT_EQ(Compile({{"test/test", ""}, {"test/old", ""}, {"gone/gone", ""}}), "");
+    const std::filesystem::path output = root_ + "/output";
+    const auto write = [&] {
+        idl::Faults faults;
+        idl::WriteFiles(idl::Program(root_, faults), output);
+    };
+    write();
+    std::ofstream(output / "definitions.txt") << "test/test.idl";
+    std::filesystem::copy(output / "gone/gone.h", output / "gone/copy.h");
+    std::ofstream(output / "test/old.h") << "// Written by hand";
+    std::filesystem::remove(root_ + "/test/old.idl");
+    std::filesystem::remove_all(root_ + "/gone");
+    write();
+    std::set<std::string> left;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(output)) {
+        if (entry.is_regular_file()) left.insert(entry.path().lexically_relative(output));
+    }
+    EXPECT_EQ(left, (std::set<std::string>{"components.cpp", "components.h", "definitions.txt", "gone/copy.h",
+                                           "test/old.h", "test/test.cpp", "test/test.h"}));
 }
 
 TEST_F(CompilerTest, ARegistryMayHoldPolicyValuesAlone) {
