@@ -73,11 +73,15 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { optional<A> a; }", "1:39: 'A' contains itself"},
         {"undescribed record A 0x101 size 9 { u32 a; u8 b; }", "1:20: 'A' takes 8 bytes, not 9"},
         {"undescribed record A 0x101 { u32 class; }", "1:30: 'class' cannot be a name in C++"},
+        {"enum class;", "1:6: 'class' cannot be a name in C++"},
+        {"enum a::B;", "1:6: 'a::B' is defined in its namespace: write namespace a; before it"},
         {"undescribed record A 0x101 { u32 serid; }", "1:30: the name 'serid' is taken in 'A'"},
         {"undescribed record A 0x101 { u32 A; }", "1:30: the name 'A' is taken in 'A'"},
         {"undescribed record A 0x101 { u32 _; u32 member0; }", "1:37: the name 'member0' is taken in 'A'"},
         {"undescribed virtual record A 0x101 : B {}\nundescribed record B 0x102 {}",
          "1:28: only a record without a base can be virtual"},
+        {"undescribed twin record A 0x101 {}", "1:25: no record before it has this id"},
+        {"undescribed record A 0x101 { helperless u8 a; }", "1:41: 'u8' is no array, so it can't be helperless"},
         {"namespace test::class;\nenum A;", "2:6: 'class' cannot be a name in C++"},
         {"undescribed record test 0x101 {}", "1:20: 'test' is a namespace, too"},
         {"undescribed record A 0x101 { vector a; }", "1:30: 'vector' needs a type in brackets"},
@@ -85,21 +89,35 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"undescribed record A 0x101 { char a = 200; }", "1:39: '200' does not fit into char"},
         {"undescribed record A 0x101 { u32 a = \"b\"; }", "1:38: expected a number, not 'b'"},
         {"undescribed record A 0x101 { string8 a = 1; }", "1:42: the default of 'string8' is a text in quotes"},
+        {"undescribed record A 0x101 { bool a = 1; }", "1:39: the default of 'bool' is true or false"},
+        {"undescribed record A 0x101 { vector<u8> a = 1; }", "1:45: the default of 'vector' is a list, { 1, 2 }"},
+        {"undescribed record A 0x101 { any a = 1; }", "1:38: the default of 'any' is always zero or empty"},
+        {"undescribed record A 0x101 { u8[2] a = 1; }",
+         "1:40: the default of 'u8' is always zero, where it is an array"},
+        {"undescribed record A 0x101 { u8 a; a = 256; }", "1:40: '256' does not fit into u8"},
         {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' that could get another default"},
         {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
         {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
+        {"undescribed record A 0x101 { B b; }\nrecord B 0x102;", "1:30: 'B' is known only by its id"},
         {"undescribed record A 0x101 { vector<vector<u8>> a; }",
          "1:37: 'vector' cannot stand in the brackets of 'vector'"},
         {"undescribed record A 0x101 { string8[2] a; }", "1:30: 'string8' cannot be in an array"},
         {"undescribed record A 0x101 : B[2] {}\nundescribed record B 0x102 {}", "1:30: 'B' cannot be in an array"},
         {"undescribed record A 0xff {}", "1:20: type ids start at 0x100"},
         {"undescribed record A 0xfff {}\nundescribed record B 0xfff {}", "2:20: this id is taken by test/test.idl:1"},
+        {"proxies 0x1 { A; }\ninterface A 0x1 { a(); }", "2:11: this id is taken by test/test.idl:1"},
+        {"registry 0x1 { policy<u32>; }\npolicy u32 0x1;", "2:8: this id is taken by test/test.idl:1"},
+        {"registry 0x1 { policy<u32>; }\npolicy u32 0xff;", "2:8: type ids start at 0x100"},
         {"record A 0x101 {}",
          "1:8: 'A' is in no table: add a row for it, or mark it unlisted if no host has to find it"},
+        {"interface A 0x1 {}",
+         "1:11: 'A' is in no table: add a row for it, or mark it unlisted if no host has to find it"},
         {"registry 0x1 { A; }\nunlisted record A 0x101 {}", "2:17: 'A' is marked unlisted, but is in a table"},
         {"registry 0x1;", "1:10: this table is empty"},
         {"registry 0x1 { I; }\ninterface I 0x2;",
          "1:16: 'I' is an interface: list it after 'proxies', or write 'row interface'"},
+        {"registry 0x1 { A; }\nrecord A 0x101;", "1:16: 'A' is not a record with a descriptor"},
+        {"proxies 0x1 { A; }\ninterface A 0x2;", "1:15: 'A' is not an interface with methods"},
         {"row A;", "1:5: there is no table without braces before this row"},
         {"enum u32;", "1:6: 'u32' is a built-in type"},
         {"undescribed record A 0x101 { policy<u32> a; }", "1:37: 'u32' has no policy value"},
@@ -117,6 +135,7 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"unlisted interface A 0x1 { a(); a(in u32); }", "1:33: the name 'a' is taken in 'A'"},
         {"unlisted interface A 0x1 : B {}\nunlisted interface B 0x2 : A {}", "2:28: 'A' contains itself"},
         {"unlisted interface A 0x1 { Call(); }", "1:28: the name 'Call' is taken in 'A'"},
+        {"unlisted interface A 0x1 { class(); }", "1:28: 'class' cannot be a name in C++"},
         {"unlisted interface A 0x1 subscribes B;", "1:37: 'B' is not defined"},
         {"unlisted interface A 0x1 { B(); }\nunlisted interface B 0x2 : A {}", "2:20: the name 'B' is taken in 'B'"},
         {"unlisted interface A 0x1 { Method1(); 1(); }", "1:39: the name 'Method1' is taken in 'A'"},
@@ -128,10 +147,19 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
         {"unlisted interface A 0x1 subscription { a(in A); }",
          "1:41: a subscription has at least two methods, each with the subscriber as its argument"},
         {"unlisted interface A 0x1 { a(out text8); }", "1:34: 'text8' can only be an in argument"},
+        {"unlisted interface A 0x1 { a(in A*); }", "1:33: 'A' is always a pointer"},
+        {"unlisted interface A 0x1 { a(inout A); }", "1:36: 'A' can be in or out, not both"},
+        {"unlisted interface A 0x1 { a(in owned<B>); }\nundescribed record B 0x101 {}",
+         "1:33: 'owned' can only be out owned<T>*"},
+        {"unlisted interface A 0x1 { a(in kept_optional<B>); }\nundescribed record B 0x101 {}",
+         "1:33: 'kept_optional' cannot be an argument"},
+        {"unlisted interface A 0x1 { a(out u8&); }", "1:34: 'u8' can't have an &"},
         {"unlisted interface A 0x1 { a(in view<u8>); }", "1:38: 'u8' cannot stand in the brackets of 'view'"},
         {"unlisted interface A 0x1 { a(in any_ref*); }", "1:33: 'any_ref' can't have a *"},
         {"unlisted interface A 0x1 { a(in u32 number); }", "1:37: arguments have no names: 'number'"},
         {"unlisted interface A 0x1 { a(in copy u32); }", "1:38: 'u32' cannot be copied"},
+        {"unlisted interface A 0x1 { a(in u8, in u8, in u8, in u8, in u8, in u8, in u8, in u8, in u8, in u8); }",
+         "1:28: a method has nine arguments at most"},
         {"unlisted interface A 0x1 {", "1:27: expected '}' before the end of the file"},
         {"type A size 4 align 4;\nnamespace test::A;\nenum B;", "1:6: 'test::A' is a namespace, too"},
     };
@@ -163,6 +191,14 @@ TEST_F(CompilerTest, ReportsAllFaultsOfAllFilesAtOnce) {
         "second/inner/deep.idl:1:1: error: definitions belong directly into the folder of a component\n"
         "third:1:1: error: this component has no file third.idl\n"
         "two-words:1:1: error: 'two-words' cannot be a name in C++\n");
+}
+
+TEST_F(CompilerTest, ReportsAFileThatCannotBeRead) {
+    std::filesystem::create_directories(root_ + "/test");
+    std::filesystem::create_symlink("missing", root_ + "/test/test.idl");
+    idl::Faults faults;
+    const idl::Program program(root_, faults);
+    EXPECT_EQ(WithoutRoot(faults.Text()), "test/test.idl:1:1: error: this file cannot be read\n");
 }
 
 TEST_F(CompilerTest, RefusesFilesThatNeedEachOther) {
@@ -252,7 +288,8 @@ TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
                         "unlisted record B 0x102 : A_00000101 { vector<u32> b = { 1, 2 }; }\n"
                         "unlisted interface I 0xced92584 { impersonated Find(in copy string8, out I); 1; }\n"
                         "policy vector<u8> 0x201;\nregistry 0x1 { policy<vector<u8>>; }\n"
-                        "unlisted interface S 0x103 subscribes I;"}}),
+                        "unlisted interface S 0x103 subscribes I;\n"
+                        "unlisted interface T 0x104 : S { Stop(); }"}}),
               "");
     idl::Faults faults;
     const idl::Program program(root_, faults);
@@ -277,6 +314,13 @@ TEST_F(CompilerTest, ShowsWhatADefinitionLeavesToBeCounted) {
               "interface test::S 0x00000103 subscription {\n"
               "     0  Subscribe(in I);\n"
               "     1  Unsubscribe(in I);\n"
+              "}\n");
+    EXPECT_EQ(WithoutRoot(Show(program, "T")),
+              "// test/test.idl:7\n"
+              "interface test::T 0x00000104 : S {\n"
+              "     0  Subscribe(in I);\n"
+              "     1  Unsubscribe(in I);\n"
+              "     2  Stop();\n"
               "}\n");
     EXPECT_NE(Show(program, "A"), "");
     EXPECT_EQ(Show(program, "C"), "");
