@@ -82,7 +82,7 @@ void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uin
 }
 
 // The host's functions call this while Assign waits for them. No exception may pass through them.
-void SequentialRopeStreamReader::AddToMany(const Chunk& chunk) {
+void SequentialRopeStreamReader::AddToMany(Chunk chunk) {
     if (Failed(gathered_)) return;
     gathered_ = ResultOf([&] {
         if (many_.empty()) many_.assign(std::begin(few_), std::end(few_));

@@ -110,9 +110,9 @@ private:
     };
 
     void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) final;
-    void AddToMany(const Chunk& chunk);
-    // Copies all chunks into a single one.
-    result_t Join();
+    // Few messages need these. Both stay functions of their own, because inline they would slow down all others.
+    [[gnu::cold, gnu::noinline]] void AddToMany(Chunk chunk);
+    [[gnu::cold, gnu::noinline]] result_t Join();  // copies all chunks into a single one
     void Skip(std::size_t size);
 
     // Most messages are one or two chunks: those need no memory of their own.
