@@ -20,8 +20,8 @@ void HeapFree(void* block);
 std::string ModuleDirectory();
 std::string RegistryFile();
 
-// The state of a file, as a number: as long as that is the same, so is the content. 0 stands for a missing file. There is
-// no state if the file was changed a moment ago, or if this thread can't see it.
+// The state of a file, as a number: as long as that is the same, so is the content. 0 stands for a missing file. There
+// is no state if the file was changed a moment ago, or if this thread can't see it.
 std::optional<std::uint32_t> GetFileState(const std::string& path);
 
 // Keeps what was found out once. Threads may find it out at the same time, and the first result counts: nobody waits
