@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <functional>
+#include <system_error>
 #include <thread>
 
 #include "tests/support/memory.h"
@@ -122,6 +123,7 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
 
 // The limit that is found while the process can't open another file.
 std::uint32_t LimitWithoutFiles() {
+    const std::system_error known{std::error_code()};  // a sanitizer needs a file when it first sees this type
     rlimit files;
     getrlimit(RLIMIT_NOFILE, &files);
     const rlimit none{0, files.rlim_max};
