@@ -176,6 +176,7 @@ private:
             faults_.Collect([&] {
                 const Type& type = Find(record, other);
                 if (type.symbol) Expression(type, other.value);
+                if (record.handmade) throw Error(other.at, "a handmade record sets this in its own constructor");
             });
         }
         const auto extent = layout_.Of(record);

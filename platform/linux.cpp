@@ -61,8 +61,10 @@ std::string FindModuleDirectory() {
         // The host has named it from a folder that may be another one now. The kernel knows the full path.
         char address[20];
         std::snprintf(address, sizeof(address), "%08lx-", reinterpret_cast<unsigned long>(info.dli_fbase));
-        path = FindInFile("/proc/self/maps", address);
+        path = FindInFile("/proc/thread-self/maps", address);
         path.erase(0, path.find('/'));
+        if (path.empty())
+            throw std::system_error(std::make_error_code(std::errc::no_such_file_or_directory), module->l_name);
     }
     return path.substr(0, path.rfind('/'));
 }
@@ -81,8 +83,11 @@ void HeapFree(void* block) {
 }
 
 [[gnu::weak]] std::string ModuleDirectory() {
-    static constinit FoundOnce<std::string> directory;
-    return directory.Get(FindModuleDirectory);
+    static constinit KeptText<char> kept;
+    if (const auto known = kept.Get()) return *known;
+    const std::string found = FindModuleDirectory();
+    kept.Keep(found);
+    return found;
 }
 
 [[gnu::weak]] std::string RegistryFile() {

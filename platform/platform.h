@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
+#include <iterator>
 #include <optional>
 #include <string>
 
@@ -24,22 +24,27 @@ std::string RegistryFile();
 // is no state if the file was changed a moment ago, or if this thread can't see it.
 std::optional<std::uint32_t> GetFileState(const std::string& path);
 
-// Keeps what was found out once. Threads may find it out at the same time, and the first result counts: nobody waits
-// for another thread, which may have to wait for a lock of the loader or be missing in a forked process. The result is
-// never destroyed, because threads may run until the end of the process.
-template <class T>
-class FoundOnce {
+// Keeps a text that was found out, as long as the module is loaded. The first thread that has found it keeps it for
+// all, and nobody waits for another thread: that may have to wait for the loader, or be missing in a forked process.
+// There is nothing to destroy, because threads may run until the end of the process.
+template <class Unit>
+class KeptText {
 public:
-    template <class Find>
-    const T& Get(const Find& find) {
-        if (const T* known = known_) return *known;
-        auto found = std::make_unique<const T>(find());
-        const T* known = nullptr;
-        return known_.compare_exchange_strong(known, found.get()) ? *found.release() : *known;
+    std::optional<std::basic_string<Unit>> Get() const {
+        if (state_ != State::Kept) return {};
+        return text_;
+    }
+    void Keep(const std::basic_string<Unit>& text) {
+        State none = State::None;
+        if (text.size() >= std::size(text_) || !state_.compare_exchange_strong(none, State::Written)) return;
+        text.copy(text_, text.size());
+        state_ = State::Kept;
     }
 
 private:
-    std::atomic<const T*> known_ = nullptr;
+    enum class State { None, Written, Kept };
+    std::atomic<State> state_ = State::None;
+    Unit text_[4096 / sizeof(Unit)] = {};
 };
 
 // Keeps a library loaded as long as it exists. False if the library can't be loaded.

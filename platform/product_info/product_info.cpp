@@ -2,6 +2,8 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
+#include <optional>
 #include <system_error>
 
 #include "platform/platform.h"
@@ -9,6 +11,9 @@
 #include "yva/rtl/text.h"
 
 namespace platform::product_info {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr std::uint32_t usualTimeLimit = 60000;
@@ -54,14 +59,13 @@ std::string ProductInfoPath() {
     return directory.empty() ? directory : directory + "/product_info.dll";
 }
 
-yva::string16_t ReadEnvironmentRegistryValue(const ProductInformation& product, std::u16string_view name) {
-    const std::u16string key = std::u16string(product.texts[ProductInformation::registryKey]) + u"\\environment";
-    return yva::string16_t(RegistryValue(key, name));
+yva::string16_t ReadEnvironmentRegistryValue(const std::u16string& registryKey, std::u16string_view name) {
+    return yva::string16_t(RegistryValue(registryKey + u"\\environment", name));
 }
 
 // Replaces all placeholders, also those in their values. False
 // if there is none. If this would never end, the text is empty.
-bool ExpandEnvironmentPlaceholders(const ProductInformation& product, yva::string16_t& text) {
+bool ExpandEnvironmentPlaceholders(const std::u16string& registryKey, yva::string16_t& text) {
     constexpr int tooMany = 15;
     const auto find = [&](std::size_t from) { return std::u16string_view(text).find(u'%', from); };
     int count = 0;
@@ -74,7 +78,7 @@ bool ExpandEnvironmentPlaceholders(const ProductInformation& product, yva::strin
             return true;
         }
         const yva::string16_t read =
-            ReadEnvironmentRegistryValue(product, std::u16string_view(text).substr(begin + 1, end - begin - 1));
+            ReadEnvironmentRegistryValue(registryKey, std::u16string_view(text).substr(begin + 1, end - begin - 1));
         std::u16string_view value = read;
         // A value that is part of a path must not double the separators.
         if (begin > 0 && text[begin - 1] == u'\\' && value.starts_with(u'\\')) value.remove_prefix(1);
@@ -90,37 +94,46 @@ ProductInformation::ProductInformation() {
     for (std::size_t i = 0; i < texts.size(); ++i) texts[i] = defaultTexts[i];
 }
 
-ProductInformation LoadProductInformation() {
-    ProductInformation product;
+std::optional<ProductInformation> LoadProductInformation() {
     const std::string path = ProductInfoPath();
-    if (path.empty()) return product;
+    if (GetFileState(path) == 0u) return {};  // without waiting for the loader
     const Library library(path);
-    if (!library) {
-        if (GetFileState(path) == 0u) return product;
-        throw std::system_error(std::make_error_code(std::errc::resource_unavailable_try_again), path);
-    }
+    if (!library) return {};
 
+    ProductInformation product;
     using GetProductVersionInfo2 = yva::result_t (*)(ProductInformation*);
     const auto fill = reinterpret_cast<GetProductVersionInfo2>(library.Find("GetProductVersionInfo2"));
     constexpr std::uint32_t procedureNotFound = 127;
     if (!fill) throw yva::CheckResultFailedException::OfSystem(source, 489, procedureNotFound);
     const yva::result_t code = fill(&product);
     if (yva::Failed(code)) throw yva::CheckResultFailedException(source, 490, code);
+    // The library may have given the texts an allocator of its own, which ends with it.
+    for (yva::string16_t& text : product.texts) text = yva::string16_t(std::u16string_view(text));
     return product;
 }
 
-yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name) {
+yva::string16_t GetEnvironmentValue(const std::u16string& registryKey, std::string_view name) {
     yva::string16_t text = yva::Widen(name);
-    return ExpandEnvironmentPlaceholders(product, text) ? text : ReadEnvironmentRegistryValue(product, text);
+    return ExpandEnvironmentPlaceholders(registryKey, text) ? text : ReadEnvironmentRegistryValue(registryKey, text);
 }
 
 namespace {
 
+// The product's library is asked until it has answered.
+std::u16string FindRegistryKey() {
+    static constinit KeptText<char16_t> kept;
+    if (const auto known = kept.Get()) return *known;
+    const std::optional<ProductInformation> product = LoadProductInformation();
+    if (!product) return defaultTexts[ProductInformation::registryKey];
+    const std::u16string found(product->texts[ProductInformation::registryKey]);
+    kept.Keep(found);
+    return found;
+}
+
 std::uint32_t FindConnectionTimeLimit() try {
-    static constinit FoundOnce<ProductInformation> found;
-    const ProductInformation& product = found.Get(LoadProductInformation);
-    const bool patient = !GetEnvironmentValue(product, "SkipRemoteConnectionCheckMask").empty() ||
-                         !GetEnvironmentValue(product, "AutotestFacadeAssembly").empty();
+    const std::u16string key = FindRegistryKey();
+    const bool patient = !GetEnvironmentValue(key, "SkipRemoteConnectionCheckMask").empty() ||
+                         !GetEnvironmentValue(key, "AutotestFacadeAssembly").empty();
     return patient ? 120000 : usualTimeLimit;
 } catch (const yva::CheckResultFailedException&) {
     return usualTimeLimit;
@@ -128,20 +141,24 @@ std::uint32_t FindConnectionTimeLimit() try {
 
 }  // namespace
 
-// A peer can make thousands of records that need it, so it is found anew only after a change of the files behind it.
 std::uint32_t DefaultConnectionTimeLimit() try {
-    struct Known {
-        std::uint32_t files = 0;  // the state of both
-        std::uint32_t limit = 0;
+    // A peer can make thousands of records that need it. So an answer holds as long as the registry file is the same,
+    // but for a second at most: what failed may work again.
+    struct alignas(8) Answer {
+        std::uint32_t registry = 0;  // the state of the file
+        std::uint16_t time = 0;      // in tenths of a second
+        std::uint16_t limit = 0;     // in seconds
     };
-    static constinit std::atomic<Known> last;
+    static constinit std::atomic<Answer> last;
 
-    const auto registry = GetFileState(RegistryFile()), library = GetFileState(ProductInfoPath());
-    if (!registry || !library) return FindConnectionTimeLimit();
-    const std::uint32_t files = 31 * *registry + *library;
-    Known known = last;
-    if (known.limit == 0 || known.files != files) last = known = {files, FindConnectionTimeLimit()};
-    return known.limit;
+    const std::optional<std::uint32_t> registry = GetFileState(RegistryFile());
+    const auto now = static_cast<std::uint16_t>(std::chrono::steady_clock::now().time_since_epoch() / 100ms);
+    const Answer known = last;
+    const bool isFresh = static_cast<std::uint16_t>(now - known.time) < 10;
+    if (registry == known.registry && isFresh && known.limit != 0) return known.limit * 1000u;
+    const std::uint32_t found = FindConnectionTimeLimit();
+    if (registry) last = {*registry, now, static_cast<std::uint16_t>(found / 1000)};
+    return found;
 } catch (const std::system_error&) {
     return usualTimeLimit;  // a file can't be read now, but perhaps the next time
 }

@@ -3,6 +3,8 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <string>
 
 #include "yva/rtl/string.h"
 
@@ -26,13 +28,13 @@ struct ProductInformation {
 };
 static_assert(sizeof(ProductInformation) == 1480 && offsetof(ProductInformation, guid) == 1448);
 
-// Gets the record from "product_info.dll", which lies beside the module. Without that library the built-in values hold.
-// If the library refuses, throws CheckResultFailedException.
-ProductInformation LoadProductInformation();
+// Gets the record from "product_info.dll", which lies beside the module. Nothing if that library isn't there or can't
+// be loaded: then the built-in values hold. If it refuses, throws CheckResultFailedException.
+std::optional<ProductInformation> LoadProductInformation();
 
 // A value of the environment. If the name has placeholders, %NAME%, the value is the name with their values in it.
 // Throws std::system_error if the registry can't be read.
-yva::string16_t GetEnvironmentValue(const ProductInformation& product, std::string_view name);
+yva::string16_t GetEnvironmentValue(const std::u16string& registryKey, std::string_view name);
 
 // How long connecting may take by default, in milliseconds.
 // There is an answer even if the product's library is of no use.

@@ -96,6 +96,8 @@ TEST_F(CompilerTest, NamesTheFaultAndWhereItIs) {
          "1:40: the default of 'u8' is always zero, where it is an array"},
         {"undescribed record A 0x101 { u8 a; a = 256; }", "1:40: '256' does not fit into u8"},
         {"undescribed record A 0x101 { b.c = 1; }", "1:30: there is no member 'b' that could get another default"},
+        {"undescribed handmade record A 0x101 : B { b = 1; }\nundescribed record B 0x102 { u8 b; }",
+         "1:43: a handmade record sets this in its own constructor"},
         {"undescribed record A 0x101 { row b; }", "1:30: there is no member 'b' before this row"},
         {"undescribed record A 0x101 { I a; }\ninterface I 0x2;", "1:30: 'I' can only be an argument"},
         {"undescribed record A 0x101 { B b; }\nrecord B 0x102;", "1:30: 'B' is known only by its id"},

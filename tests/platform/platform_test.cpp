@@ -39,8 +39,7 @@ TEST(PlatformTest, FindsItsDirectoryWhereverTheProcessIsNow) {
     std::filesystem::create_directory(gone);
     std::filesystem::current_path(gone);
     std::filesystem::remove(gone);
-    // It stays loaded: what it has found out is never destroyed.
-    static const platform::Library& library = *new platform::Library("../product_info.dll");
+    const platform::Library library("../product_info.dll");
     std::filesystem::current_path(start);
     ASSERT_TRUE(library);
     std::string directory;

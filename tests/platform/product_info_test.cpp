@@ -56,7 +56,8 @@ protected:
 TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
     for (const char* directory : {"", "/nowhere"}) {
         libraries = directory;
-        const ProductInformation product = LoadProductInformation();
+        EXPECT_FALSE(LoadProductInformation());
+        const ProductInformation product;
         EXPECT_EQ(product.texts[ProductInformation::registryKey], u"Software\\QuorvalexLab\\OXN21.3");
         EXPECT_EQ(product.version[0], 21u);
         EXPECT_EQ(product.version[2], 18u);
@@ -74,7 +75,7 @@ TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
 
 TEST_F(ProductInfoTest, AsksTheProductsLibrary) {
     libraries = PRODUCT_INFO_DIRECTORY;
-    EXPECT_EQ(LoadProductInformation().texts[ProductInformation::registryKey], u"Software\\Other");
+    EXPECT_EQ(LoadProductInformation()->texts[ProductInformation::registryKey], u"Software\\Another product");
     setenv("TEST_PRODUCT_INFO", "80000046", 1);
     EXPECT_EQ(yva::ResultOf([] { LoadProductInformation(); }), yva::result::InvalidArgument);
 }
@@ -87,7 +88,6 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
                  {"Raw", "%Plain%"},
                  {"Foreign", "C:\\T\u00e9st"},
                  {"Unreadable", "\xff"}});
-    const ProductInformation product;
     struct Case {
         const char* name;
         std::u16string_view value;
@@ -96,7 +96,7 @@ TEST_F(ProductInfoTest, ExpandsPlaceholdersInNames) {
          {Case{"Plain", u"value"}, Case{"Missing", u""}, Case{"Unreadable", u""}, Case{"Foreign", u"C:\\T\u00e9st"},
           Case{"Raw", u"%Plain%"}, Case{"<%Nested%>", u"<value>"}, Case{"a\\%Directory%\\b", u"a\\dir\\b"},
           Case{"%Endless%", u""}, Case{"%Missing%", u""}, Case{"50%", u""}}) {
-        EXPECT_EQ(GetEnvironmentValue(product, each.name), each.value) << each.name;
+        EXPECT_EQ(GetEnvironmentValue(u"Software\\QuorvalexLab\\OXN21.3", each.name), each.value) << each.name;
     }
 }
 
@@ -109,16 +109,13 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
     std::remove(registry.c_str());
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
 
-    // As long as neither file changes, a look at their state is enough.
+    // As long as the file doesn't change, a look at its state is enough.
     SetRegistry({{"AutotestFacadeAssembly", "1"}});
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    for (const char* directory : {"", PRODUCT_INFO_DIRECTORY}) {
-        libraries = directory;
-        EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
-        lookups = 0;
-        EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
-        EXPECT_EQ(lookups, 2);
-    }
+    EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+    lookups = 0;
+    EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
+    EXPECT_EQ(lookups, 1);
 }
 
 // The limit that is found while the process can't open another file.
@@ -170,12 +167,16 @@ protected:
     }
 };
 
-TEST_F(ProductLibraryTest, IsNotAskedAgainAfterARefusalUntilItChanges) {
+TEST_F(ProductLibraryTest, IsAskedAgainASecondAfterAFailure) {
     Expect([] {
+        libraries = "/nowhere";
+        bool isRight = DefaultConnectionTimeLimit() == 120000;
+        libraries = PRODUCT_INFO_DIRECTORY;
         setenv("TEST_PRODUCT_INFO", "80000046", 1);
-        const bool isUsual = DefaultConnectionTimeLimit() == 60000;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        isRight &= DefaultConnectionTimeLimit() == 60000;
         lookups = 0;
-        return DefaultConnectionTimeLimit() == 60000 && isUsual && lookups == 2;
+        return DefaultConnectionTimeLimit() == 60000 && lookups == 1 && isRight;
     });
 }
 
@@ -187,7 +188,7 @@ TEST_F(ProductLibraryTest, IsAskedLaterIfItCannotBeLoadedForAMoment) {
 TEST_F(ProductLibraryTest, KeepsNoThreadWaitingForAnother) {
     Expect([] {
         std::uint32_t limit = 0;
-        onLookup = [&] { onLookup = [&] { std::thread([&] { limit = DefaultConnectionTimeLimit(); }).join(); }; };
+        onLookup = [&] { std::thread([&] { limit = DefaultConnectionTimeLimit(); }).join(); };
         return DefaultConnectionTimeLimit() == 60000 && limit == 60000;
     });
 }

@@ -118,7 +118,7 @@ private:
     // Most messages are one or two chunks: those need no memory of their own.
     Chunk few_[4];
     vector_t<Chunk> many_;
-    vector_t<std::uint8_t> joined_;  // what Rest had to copy
+    vector_t<std::uint8_t> joined_;  // all data, if it had to be joined
     Chunk* chunks_ = few_;
     std::size_t count_ = 0;
     std::uint64_t position_ = 0;
