@@ -74,7 +74,8 @@ public:
 private:
     void AddType(const void* reference) {
         const auto& type = *static_cast<const yva::TypeReference*>(reference);
-        Add(type.kind, type.flags, type.size, type.slot && *type.slot ? (*type.slot)->id : 0);
+        Add(type.kind, type.flags, type.size, type.slot && *type.slot ? (*type.slot)->id : 0,
+            type.operations != nullptr);
         if (type.inner) type.flags == flags::RecordRange ? AddHelper(type.inner) : AddType(type.inner);
     }
     void AddHelper(const void* reference) {
@@ -109,23 +110,27 @@ protected:
                 if (!interface.idOnly) Add(interface.id, interface.at, interface.cppName(), Describe(interface));
             }
         }
-        for (const host::Component& component : host_.components()) {
+        // The other host also has tables of the tests.
+        const host::Host host({yvaGetObjectFactory, yvaCanUnloadModule});
+        for (const host::Component& component : host.components()) {
             for (const auto& registry : component.registries) {
-                for (const auto* type : registry.types) AddRow(registry.classId, static_cast<std::uint32_t>(type->id));
+                auto& rows = tables_[Hex(registry.classId)];
+                for (const auto* type : registry.types) rows.push_back(Hex(type->id));
             }
             for (const auto& factory : component.factories) {
-                for (const std::uint32_t iid : factory.iids) AddRow(factory.classId, iid);
+                auto& rows = tables_[Hex(factory.classId)];
+                for (const std::uint32_t iid : factory.iids) rows.push_back(Hex(iid));
             }
         }
-        for (const auto& [id, definition] : definitions_) rows_.emplace_back("unlisted", id);
+        for (const auto& [id, definition] : definitions_) tables_["unlisted"].push_back(id);
     }
 
     struct Definition {
         std::string place, name, fingerprint;
     };
     std::map<std::string, Definition> definitions_;  // by id
-    // By table and id: all rows, in their order, and then each definition as if it were in no table.
-    std::vector<std::pair<std::string, std::string>> rows_;
+    // The ids in each table, by its class id. The last one has all definitions, as if they were in no table.
+    std::map<std::string, std::vector<std::string>> tables_;
 
 private:
     static std::string Hex(std::uint64_t number, int digits = 8) {
@@ -139,20 +144,20 @@ private:
         for (const char c : description) fingerprint = (fingerprint ^ static_cast<std::uint8_t>(c)) * 0x100000001b3;
         definitions_.emplace(Hex(id), Definition{at.file + ":" + std::to_string(at.line), name, Hex(fingerprint, 16)});
     }
-    void AddRow(std::uint32_t table, std::uint32_t id) {
-        if (definitions_.contains(Hex(id))) rows_.emplace_back(Hex(table), Hex(id));
-    }
 
     std::string Describe(const idl::Record& record) {
         Description text(provider_);
         const bool isDescribed = AddTypes(record.id, text) && !record.undescribed;
-        // Hosts know all other members only by their place.
         const std::vector<std::uint32_t> offsets = layout_.Offsets(record);
         for (std::size_t i = 0; i < offsets.size(); ++i) {
             const idl::Field& field = record.fields[i];
+            const std::string value = field.value ? idl::Expression(field.type, *field.value) : "";
+            if (value.ends_with("()")) text.Add(value);  // found out when the record is made
+            // Hosts know all other members only by their place.
             if (isDescribed && std::ranges::count(record.rows, i) != 0) continue;
+            text.Add(idl::CppName(field.type));
+            text.Add(value);
             text.Add(offsets[i], layout_.Of(field.type)->size);
-            if (field.value) text.Add(idl::Expression(field.type, *field.value));
         }
         return text.text();
     }
@@ -188,9 +193,9 @@ private:
                 for (const auto* entry = list->fields; entry->flags != flags::End; ++entry) text.AddEntry(*entry);
             }
         }
-        // The tables don't say how C++ passes an argument.
+        // The tables neither have names, by which two similar methods differ, nor say how C++ passes an argument.
         for (const idl::Method& method : interface.methods) {
-            text.Add("method");
+            text.Add(method.cppName());
             for (const idl::Argument& argument : method.arguments) {
                 const bool isValue = argument.copied || idl::GoesByValue(argument.type);
                 text.Add(argument.type.suffix ? std::string(1, argument.type.suffix) : isValue ? "value" : "reference");
@@ -208,42 +213,56 @@ private:
 
 TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
     std::ifstream published(COMPONENTS "/published.txt");
-    ASSERT_TRUE(published.is_open());
     std::set<std::string> changes;
-    auto next = rows_.begin();
-    for (std::string table, id, fingerprint, name;
-         published >> table >> id >> fingerprint >> std::ws && std::getline(published, name);) {
-        const auto known = definitions_.find(id);
-        if (known == definitions_.end()) {
+    std::map<std::string, std::size_t> known;  // how many rows of a table hosts have listed so far
+    std::set<std::string> lines;
+    for (std::string line; std::getline(published, line);) {
+        lines.insert(line);
+        std::istringstream words(line);
+        std::string table, id, fingerprint, name;
+        words >> table >> id >> fingerprint >> name;
+        const auto definition = definitions_.find(id);
+        if (definition == definitions_.end()) {
             changes.insert(name + ", " + id + ", is gone");
             continue;
         }
-        const std::string place = known->second.place + ": " + name;
-        if (known->second.fingerprint != fingerprint) changes.insert(place + " has changed");
+        const std::string place = definition->second.place + ": " + name;
+        if (definition->second.fingerprint != fingerprint) changes.insert(place + ", or something in it, has changed");
         // New rows may stand between those that hosts know, because a registry can list a namespace.
-        auto row = std::find(next, rows_.end(), std::pair(table, id));
-        if (row == rows_.end()) {
+        const auto& rows = tables_[table];
+        std::size_t& next = known[table];
+        auto row = std::find(rows.begin() + next, rows.end(), id);
+        if (row == rows.end()) {
             changes.insert(place + " has left its place in table " + table);
-            row = std::find(rows_.begin(), next, std::pair(table, id));
-            if (row == next) continue;
+            row = std::find(rows.begin(), rows.begin() + next, id);
+            if (row == rows.begin() + next) continue;
         }
-        next = row + 1;
+        next = row - rows.begin() + 1;
     }
+    ASSERT_GT(lines.size(), 2000u) << "components/published.txt has lost lines";
     if (!changes.empty()) {
         std::string list;
         for (const std::string& change : changes) list += "  " + change + "\n";
-        FAIL() << "Hosts that exist rely on these definitions as they were:\n"
-               << list
-               << "Restore them, and make a definition of its own for what is new. If no host is left that knows a "
-                  "definition as it was, delete its line from components/published.txt and run ./publish.";
+        FAIL()
+            << "Hosts that exist rely on these definitions as they were:\n"
+            << list
+            << "Restore them, and make a definition of its own for what is new. If all of them have changed, look for "
+               "a "
+               "changed rule in serialization/ or remote/. Only if no host can notice the change, or every host that "
+               "knows a definition is replaced, too, delete its lines from components/published.txt and run ./publish.";
     }
 
     if (const char* list = std::getenv("PUBLISH")) {
         std::ofstream stream(list);
         std::set<std::string> written;
-        for (const auto& [table, id] : rows_) {
-            if (!written.insert(id).second && table == "unlisted") continue;
-            stream << table << " " << id << " " << definitions_[id].fingerprint << " " << definitions_[id].name << "\n";
+        for (const auto& [table, rows] : tables_) {
+            for (const std::string& id : rows) {
+                if (!written.insert(id).second && table == "unlisted") continue;
+                const std::string line =
+                    table + " " + id + " " + definitions_[id].fingerprint + " " + definitions_[id].name;
+                stream << line << "\n";
+                if (!lines.contains(line)) std::cout << "New to hosts: " << definitions_[id].name << "\n";
+            }
         }
     }
 }
