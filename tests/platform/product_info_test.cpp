@@ -118,22 +118,20 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
     EXPECT_EQ(lookups, 1);
 }
 
-// The limit that is found while the process can't open another file.
-std::uint32_t LimitWithoutFiles() {
-    const std::system_error known{std::error_code()};  // a sanitizer needs a file when it first sees this type
+TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
+    // A sanitizer needs files when it first sees a type.
+    const std::system_error seen{std::error_code()};
+    EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
+
+    SetRegistry({{"AutotestFacadeAssembly", "1"}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     rlimit files;
     getrlimit(RLIMIT_NOFILE, &files);
     const rlimit none{0, files.rlim_max};
     setrlimit(RLIMIT_NOFILE, &none);
-    const std::uint32_t limit = DefaultConnectionTimeLimit();
+    const std::uint32_t meanwhile = DefaultConnectionTimeLimit();
     setrlimit(RLIMIT_NOFILE, &files);
-    return limit;
-}
-
-TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
-    SetRegistry({{"AutotestFacadeAssembly", "1"}});
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    EXPECT_EQ(LimitWithoutFiles(), 60000u);
+    EXPECT_EQ(meanwhile, 60000u);
     EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
 }
 
@@ -169,8 +167,12 @@ protected:
 
 TEST_F(ProductLibraryTest, IsAskedAgainASecondAfterAFailure) {
     Expect([] {
-        libraries = "/nowhere";
+        // As if it were just being copied.
+        libraries = testing::TempDir();
+        const std::string copy = libraries + "/product_info.dll";
+        std::ofstream(copy) << "beginning";
         bool isRight = DefaultConnectionTimeLimit() == 120000;
+        std::remove(copy.c_str());
         libraries = PRODUCT_INFO_DIRECTORY;
         setenv("TEST_PRODUCT_INFO", "80000046", 1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1100));
@@ -178,10 +180,6 @@ TEST_F(ProductLibraryTest, IsAskedAgainASecondAfterAFailure) {
         lookups = 0;
         return DefaultConnectionTimeLimit() == 60000 && lookups == 1 && isRight;
     });
-}
-
-TEST_F(ProductLibraryTest, IsAskedLaterIfItCannotBeLoadedForAMoment) {
-    Expect([] { return LimitWithoutFiles() == 60000 && DefaultConnectionTimeLimit() == 60000; });
 }
 
 // As if a library made a record while it is loaded, and the first thread waited for the loader.
