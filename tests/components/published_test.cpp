@@ -182,7 +182,8 @@ private:
 
     std::string Describe(const idl::Interface& interface) {
         Description text(provider_);
-        for (const MethodRow& method : interfaces_.at(interface.id)->methods) {
+        const std::span<const MethodRow> rows = interfaces_.at(interface.id)->methods;
+        for (const MethodRow& method : rows) {
             text.Add("method");
             if (!method.signature) continue;
             const Signature& signature = *method.signature;
@@ -193,9 +194,11 @@ private:
                 for (const auto* entry = list->fields; entry->flags != flags::End; ++entry) text.AddEntry(*entry);
             }
         }
-        // The tables neither have names, by which two similar methods differ, nor say how C++ passes an argument.
+        // The tables neither say how C++ passes an argument, nor which of two methods with the same arguments is which.
+        const MethodRow* row = rows.data() + rows.size() - interface.methods.size();
         for (const idl::Method& method : interface.methods) {
-            text.Add(method.cppName());
+            const bool isUnique = std::ranges::count(rows, row++->signature, &MethodRow::signature) == 1;
+            text.Add(isUnique || !method.hasName() ? "method" : method.name);
             for (const idl::Argument& argument : method.arguments) {
                 const bool isValue = argument.copied || idl::GoesByValue(argument.type);
                 text.Add(argument.type.suffix ? std::string(1, argument.type.suffix) : isValue ? "value" : "reference");
@@ -246,9 +249,8 @@ TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
         FAIL()
             << "Hosts that exist rely on these definitions as they were:\n"
             << list
-            << "Restore them, and make a definition of its own for what is new. If all of them have changed, look for "
-               "a "
-               "changed rule in serialization/ or remote/. Only if no host can notice the change, or every host that "
+            << "Restore them, and make a definition of its own for what is new. If nearly all have changed, look for a "
+               "changed rule in serialization/ or remote/.\nOnly if no host can notice the change, or every host that "
                "knows a definition is replaced, too, delete its lines from components/published.txt and run ./publish.";
     }
 
