@@ -76,7 +76,7 @@ struct Record : Definition {
     bool undescribed = false;  // exists, but has no descriptor in this module
     bool polymorphic = false;  // has a virtual destructor
     bool immovable = false;
-    bool handmade = false;  // its copying, moving and destruction are written by hand
+    bool handmade = false;  // its constructors, assignments and destructor are written by hand
     bool twin = false;      // shares its id with a record before it
     bool faulty = true;     // until it has been read to its end
 

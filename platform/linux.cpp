@@ -53,18 +53,18 @@ std::string FindInFile(const std::string& path, const std::string& start) {
 }
 
 std::string FindModuleDirectory() {
-    Dl_info info;
-    link_map* module = nullptr;
-    dladdr1(reinterpret_cast<void*>(&FindModuleDirectory), &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP);
-    std::string path = module ? module->l_name : "";  // the program itself has no name there
+    dl_find_object module;  // unlike dladdr, this doesn't wait for the loader
+    if (_dl_find_object(reinterpret_cast<void*>(&FindModuleDirectory), &module) != 0) return {};
+    std::string path = module.dlfo_link_map->l_name;  // the program itself has none
     if (!path.empty() && path[0] != '/') {
         // The host has named it from a folder that may be another one now. The kernel knows the full path.
         char address[20];
-        std::snprintf(address, sizeof(address), "%08lx-", reinterpret_cast<unsigned long>(info.dli_fbase));
+        std::snprintf(address, sizeof(address), "%08lx-", reinterpret_cast<unsigned long>(module.dlfo_map_start));
         path = FindInFile("/proc/thread-self/maps", address);
         path.erase(0, path.find('/'));
         if (path.empty())
-            throw std::system_error(std::make_error_code(std::errc::no_such_file_or_directory), module->l_name);
+            throw std::system_error(std::make_error_code(std::errc::no_such_file_or_directory),
+                                    module.dlfo_link_map->l_name);
     }
     return path.substr(0, path.rfind('/'));
 }
@@ -85,9 +85,7 @@ void HeapFree(void* block) {
 [[gnu::weak]] std::string ModuleDirectory() {
     static constinit KeptText<char> kept;
     if (const auto known = kept.Get()) return *known;
-    const std::string found = FindModuleDirectory();
-    kept.Keep(found);
-    return found;
+    return kept.Keep(FindModuleDirectory());
 }
 
 [[gnu::weak]] std::string RegistryFile() {

@@ -34,11 +34,14 @@ public:
         if (state_ != State::Kept) return {};
         return text_;
     }
-    void Keep(const std::basic_string<Unit>& text) {
+    // Returns the text that counts from now on, which may be that of another thread. A text without room isn't kept.
+    std::basic_string<Unit> Keep(const std::basic_string<Unit>& text) {
         State none = State::None;
-        if (text.size() >= std::size(text_) || !state_.compare_exchange_strong(none, State::Written)) return;
-        text.copy(text_, text.size());
-        state_ = State::Kept;
+        if (text.size() < std::size(text_) && state_.compare_exchange_strong(none, State::Written)) {
+            text.copy(text_, text.size());
+            state_ = State::Kept;
+        }
+        return Get().value_or(text);
     }
 
 private:

@@ -7,9 +7,10 @@
 
 int main(int count, char** words) {
     testing::InitGoogleTest(&count, words);
-    // Tests expect the usual priorities of their threads, which would otherwise have those of whoever starts the tests.
+    // Threads inherit the priorities of whoever starts the tests, but the tests expect the usual ones.
     const sched_param parameters = {};
     if (sched_setscheduler(0, SCHED_OTHER, &parameters) != 0) std::perror("Can't restore the scheduling policy");
-    if (syscall(SYS_ioprio_set, 1, 0, 0) != 0) std::perror("Can't restore the I/O priority");
+    constexpr int ofThread = 1, thisThread = 0, noClass = 0;
+    if (syscall(SYS_ioprio_set, ofThread, thisThread, noClass) != 0) std::perror("Can't restore the I/O priority");
     return RUN_ALL_TESTS();
 }

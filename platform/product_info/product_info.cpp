@@ -105,7 +105,8 @@ std::optional<ProductInformation> LoadProductInformation() {
     const auto fill = reinterpret_cast<GetProductVersionInfo2>(library.Find("GetProductVersionInfo2"));
     constexpr std::uint32_t procedureNotFound = 127;
     if (!fill) throw yva::CheckResultFailedException::OfSystem(source, 489, procedureNotFound);
-    const yva::result_t code = fill(&product);
+    const yva::result_t code =
+        yva::ResultOf([&] { return fill(&product); });  // an exception would end after the library
     if (yva::Failed(code)) throw yva::CheckResultFailedException(source, 490, code);
     // The library may have given the texts an allocator of its own, which ends with it.
     for (yva::string16_t& text : product.texts) text = yva::string16_t(std::u16string_view(text));
@@ -125,9 +126,7 @@ std::u16string FindRegistryKey() {
     if (const auto known = kept.Get()) return *known;
     const std::optional<ProductInformation> product = LoadProductInformation();
     if (!product) return defaultTexts[ProductInformation::registryKey];
-    const std::u16string found(product->texts[ProductInformation::registryKey]);
-    kept.Keep(found);
-    return found;
+    return kept.Keep(product->texts[ProductInformation::registryKey].data());
 }
 
 std::uint32_t FindConnectionTimeLimit() try {
@@ -144,20 +143,19 @@ std::uint32_t FindConnectionTimeLimit() try {
 std::uint32_t DefaultConnectionTimeLimit() try {
     // A peer can make thousands of records that need it. So an answer holds as long as the registry file is the same,
     // but for a second at most: what failed may work again.
-    struct alignas(8) Answer {
-        std::uint32_t registry = 0;  // the state of the file
-        std::uint16_t time = 0;      // in tenths of a second
-        std::uint16_t limit = 0;     // in seconds
+    struct alignas(8) Answer {          // aligned, or else clang would need another library for the atomic
+        std::uint32_t registry = 0;     // the state of the file
+        std::uint32_t time : 30 = 0;    // in tenths of a second, which start again after three years
+        std::uint32_t minutes : 2 = 0;  // the limit
     };
     static constinit std::atomic<Answer> last;
 
     const std::optional<std::uint32_t> registry = GetFileState(RegistryFile());
-    const auto now = static_cast<std::uint16_t>(std::chrono::steady_clock::now().time_since_epoch() / 100ms);
+    const std::uint32_t now = std::chrono::steady_clock::now().time_since_epoch() / 100ms % (1 << 30);
     const Answer known = last;
-    const bool isFresh = static_cast<std::uint16_t>(now - known.time) < 10;
-    if (registry == known.registry && isFresh && known.limit != 0) return known.limit * 1000u;
+    if (registry == known.registry && now - known.time < 10 && known.minutes != 0) return known.minutes * 60000;
     const std::uint32_t found = FindConnectionTimeLimit();
-    if (registry) last = {*registry, now, static_cast<std::uint16_t>(found / 1000)};
+    if (registry) last = {*registry, now, found / 60000};
     return found;
 } catch (const std::system_error&) {
     return usualTimeLimit;  // a file can't be read now, but perhaps the next time

@@ -169,7 +169,9 @@ private:
             const yva::TypeDescriptor& type = *each->second;
             const auto record = yva::any_struct_t::Create(type, nullptr, &host_.allocator);
             text.Add(type.name);
-            text.Add(type.size, type.operations->Move(record.object(), record.object()));
+            text.Add(type.size);
+            // Whether hosts can move it. A record that is moved to itself stays as it is.
+            text.Add(type.operations->Move(record.object(), record.object()));
             for (const yva::FieldEntry* entry = type.fields; entry->flags != flags::End; ++entry) {
                 text.Add(entry->name ? entry->name : "");
                 text.Add(entry->offset);

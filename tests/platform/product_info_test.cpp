@@ -159,7 +159,9 @@ protected:
             libraries = PRODUCT_INFO_DIRECTORY;
             SetRegistry({{"AutotestFacadeAssembly", "1"}});
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
-            std::exit(work() ? 0 : 1);
+            const bool isRight = work();
+            TearDown();  // std::exit would skip it
+            std::exit(isRight ? 0 : 1);
         };
         EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
     }

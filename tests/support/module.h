@@ -15,7 +15,7 @@ extern const host::Module module;
 
 // The interfaces of all components, each once.
 std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host);
-// All types that the registries lead to, by themselves or through other types.
+// All types that the registries and the arguments of methods lead to, by themselves or through other types.
 std::vector<const yva::TypeDescriptor*> AllTypes(host::Host& host);
 
 }  // namespace test

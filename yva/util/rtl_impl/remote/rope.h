@@ -96,7 +96,8 @@ public:
     std::size_t Read(void* destination, std::size_t size);
     // Goes to any position; InvalidArgument if that is beyond the end.
     result_t Seek(std::uint64_t position);
-    // Reads the last word of the stream and cuts it off.
+    // Reads the last word of the stream and cuts it off. Only a word in several pieces takes memory, and can end in
+    // OutOfMemory.
     result_t ReadTrailingWord(std::uint32_t& word);
 
     // Shows the rest as one piece, without moving. It is copied only if it lies in several pieces.
