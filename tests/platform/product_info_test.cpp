@@ -18,14 +18,14 @@ namespace {
 
 std::string libraries, registry;
 int lookups = 0;
-std::function<void()> onLookup;  // called once
+std::function<void()> onLookup;
 
 }  // namespace
 
 // These replace the functions of the platform layer, which are weak.
 std::string platform::ModuleDirectory() {
     ++lookups;
-    if (onLookup) std::exchange(onLookup, nullptr)();
+    if (onLookup) onLookup();
     return libraries;
 }
 std::string platform::RegistryFile() {
@@ -188,7 +188,10 @@ TEST_F(ProductLibraryTest, IsAskedAgainASecondAfterAFailure) {
 TEST_F(ProductLibraryTest, KeepsNoThreadWaitingForAnother) {
     Expect([] {
         std::uint32_t limit = 0;
-        onLookup = [&] { std::thread([&] { limit = DefaultConnectionTimeLimit(); }).join(); };
+        onLookup = [&, first = std::this_thread::get_id()] {
+            if (std::this_thread::get_id() != first) return;
+            std::thread([&] { limit = DefaultConnectionTimeLimit(); }).join();
+        };
         return DefaultConnectionTimeLimit() == 60000 && limit == 60000;
     });
 }
