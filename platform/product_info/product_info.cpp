@@ -1,6 +1,5 @@
 #include "platform/product_info/product_info.h"
 
-#include <array>
 #include <atomic>
 #include <chrono>
 #include <optional>
