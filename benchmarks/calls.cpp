@@ -171,10 +171,11 @@ void Register(const std::string& name) {
     });
 }
 
+// Gets records, not zeros: only a reply with something in it shows whether threads wait for each other over its memory.
 void RegisterThreads() {
     const auto call = [](benchmark::State& state, Setup& setup) {
         for (auto _ : state) {
-            if (Number::Whole(setup) != Ok) Fail("the call failed");
+            if (Record::Whole(setup) != Ok) Fail("the call failed");
         }
     };
     const auto onOneProxy = [=](benchmark::State& state) {
@@ -185,9 +186,9 @@ void RegisterThreads() {
         Setup setup(0);
         call(state, setup);
     };
-    AddBenchmark("calls on many threads/one thread", onOneProxy)->UseRealTime();
-    AddBenchmark("calls on many threads/eight, on one proxy", onOneProxy)->Threads(8)->UseRealTime();
-    AddBenchmark("calls on many threads/eight, hosts of their own", onTheirOwn)->Threads(8)->UseRealTime();
+    AddBenchmark("calls with a record on many threads/one thread", onOneProxy)->UseRealTime();
+    AddBenchmark("calls with a record on many threads/eight, on one proxy", onOneProxy)->Threads(8)->UseRealTime();
+    AddBenchmark("calls with a record on many threads/eight, hosts of their own", onTheirOwn)->Threads(8)->UseRealTime();
 }
 
 [[maybe_unused]] const bool registered = [] {
