@@ -188,7 +188,9 @@ void RegisterThreads() {
     };
     AddBenchmark("calls with a record on many threads/one thread", onOneProxy)->UseRealTime();
     AddBenchmark("calls with a record on many threads/eight, on one proxy", onOneProxy)->Threads(8)->UseRealTime();
-    AddBenchmark("calls with a record on many threads/eight, hosts of their own", onTheirOwn)->Threads(8)->UseRealTime();
+    AddBenchmark("calls with a record on many threads/eight, hosts of their own", onTheirOwn)
+        ->Threads(8)
+        ->UseRealTime();
 }
 
 [[maybe_unused]] const bool registered = [] {

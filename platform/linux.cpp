@@ -52,23 +52,6 @@ std::string FindInFile(const std::string& path, const std::string& start) {
     return text.substr(0, text.find('\n'));
 }
 
-std::string FindModuleDirectory() {
-    dl_find_object module;  // unlike dladdr, this doesn't wait for the loader
-    if (_dl_find_object(reinterpret_cast<void*>(&FindModuleDirectory), &module) != 0) return {};
-    std::string path = module.dlfo_link_map->l_name;  // the program itself has none
-    if (!path.empty() && path[0] != '/') {
-        // The host has named it from a folder that may be another one now. The kernel knows the full path.
-        char address[20];
-        std::snprintf(address, sizeof(address), "%08lx-", reinterpret_cast<unsigned long>(module.dlfo_map_start));
-        path = FindInFile("/proc/thread-self/maps", address);
-        path.erase(0, path.find('/'));
-        if (path.empty())
-            throw std::system_error(std::make_error_code(std::errc::no_such_file_or_directory),
-                                    module.dlfo_link_map->l_name);
-    }
-    return path.substr(0, path.rfind('/'));
-}
-
 long IoClass(std::int32_t thread = 0) {
     return syscall(SYS_ioprio_get, ioThread, thread) >> ioClassShift;
 }
@@ -83,25 +66,32 @@ void HeapFree(void* block) {
 }
 
 [[gnu::weak]] std::string ModuleDirectory() {
-    static constinit KeptText<char> kept;
-    if (const auto known = kept.Get()) return *known;
-    return kept.Keep(FindModuleDirectory());
+    dl_find_object module;  // unlike dladdr, this doesn't wait for the loader
+    if (_dl_find_object(reinterpret_cast<void*>(&HeapAllocate), &module) != 0) return {};
+    std::string path = module.dlfo_link_map->l_name;  // the program itself has none
+    if (!path.empty() && path[0] != '/') {
+        // The host has named it from a folder that may be another one now. The kernel knows the full path.
+        char address[20];
+        std::snprintf(address, sizeof(address), "%08lx-", reinterpret_cast<unsigned long>(module.dlfo_map_start));
+        path = FindInFile("/proc/thread-self/maps", address);
+        path.erase(0, path.find('/'));
+    }
+    return path.substr(0, path.rfind('/') + 1);
 }
 
 [[gnu::weak]] std::string RegistryFile() {
     return "/etc/metainfo/registry";
 }
 
-std::optional<std::uint32_t> GetFileState(const std::string& path) {
-    // The file system's clock ticks every few milliseconds: within a tick, a file can change twice at the same time.
-    constexpr std::int64_t second = 1'000'000'000, doubtful = second / 10;
-    const auto inNanoseconds = [](const timespec& time) { return time.tv_sec * second + time.tv_nsec; };
+std::optional<std::uint32_t> GetFileState(const std::string& path, int milliseconds) {
+    constexpr std::int64_t millisecond = 1'000'000;
+    const auto inNanoseconds = [](const timespec& time) { return time.tv_sec * 1000 * millisecond + time.tv_nsec; };
     struct stat file;
     if (stat(path.c_str(), &file) != 0) return errno == ENOENT ? std::optional(0u) : std::nullopt;
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     const std::int64_t changed = inNanoseconds(file.st_ctim);
-    if (std::abs(inNanoseconds(now) - changed) < doubtful) return {};
+    if (std::abs(inNanoseconds(now) - changed) < milliseconds * millisecond) return {};
     const std::uint64_t state[] = {file.st_dev, file.st_ino, static_cast<std::uint64_t>(file.st_size),
                                    static_cast<std::uint64_t>(changed)};
     const auto hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(state), sizeof(state)});

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <iterator>
 #include <optional>
 #include <string>
 
@@ -14,41 +12,15 @@ namespace platform {
 void* HeapAllocate(std::size_t size);
 void HeapFree(void* block);
 
-// Where this module is, which is also where other libraries of the product are; empty for a program. And the file with
-// the values that the product was configured with. Nothing outside the module can choose other places: both are weak
-// symbols, so that tests can be linked with their own.
+// The folder of this module with a slash at its end, where other libraries of the product are, too; empty for a
+// program. And the file with the values that the product was configured with. Nothing outside the module can choose
+// other places: both are weak symbols, so that tests can be linked with their own.
 std::string ModuleDirectory();
 std::string RegistryFile();
 
 // The state of a file, as a number: as long as that is the same, so is the content. 0 stands for a missing file. There
-// is no state if the file was changed a moment ago, or if this thread can't see it.
-std::optional<std::uint32_t> GetFileState(const std::string& path);
-
-// Keeps a text that was found out, as long as the module is loaded. The first thread that has found it keeps it for
-// all, and nobody waits for another thread: that may have to wait for the loader, or be missing in a forked process.
-// There is nothing to destroy, because threads may run until the end of the process.
-template <class Unit>
-class KeptText {
-public:
-    std::optional<std::basic_string<Unit>> Get() const {
-        if (state_ != State::Kept) return {};
-        return text_;
-    }
-    // Returns the text that counts from now on, which may be that of another thread. A text without room isn't kept.
-    std::basic_string<Unit> Keep(const std::basic_string<Unit>& text) {
-        State none = State::None;
-        if (text.size() < std::size(text_) && state_.compare_exchange_strong(none, State::Written)) {
-            text.copy(text_, text.size());
-            state_ = State::Kept;
-        }
-        return Get().value_or(text);
-    }
-
-private:
-    enum class State { None, Written, Kept };
-    std::atomic<State> state_ = State::None;
-    Unit text_[4096 / sizeof(Unit)] = {};
-};
+// is no state if the file has changed within the last so many milliseconds, or if this thread can't see it.
+std::optional<std::uint32_t> GetFileState(const std::string& path, int milliseconds);
 
 // Keeps a library loaded as long as it exists. False if the library can't be loaded.
 class Library {

@@ -1,7 +1,6 @@
 #include "platform/product_info/product_info.h"
 
 #include <atomic>
-#include <chrono>
 #include <optional>
 #include <system_error>
 
@@ -10,8 +9,6 @@
 #include "yva/rtl/text.h"
 
 namespace platform::product_info {
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -55,7 +52,7 @@ constexpr const char16_t* defaultTexts[] = {
 // Empty for a program, which has no libraries of the product beside it.
 std::string ProductInfoPath() {
     const std::string directory = ModuleDirectory();
-    return directory.empty() ? directory : directory + "/product_info.dll";
+    return directory.empty() ? directory : directory + "product_info.dll";
 }
 
 yva::string16_t ReadEnvironmentRegistryValue(const std::u16string& registryKey, std::u16string_view name) {
@@ -95,11 +92,14 @@ ProductInformation::ProductInformation() {
 
 std::optional<ProductInformation> LoadProductInformation() {
     const std::string path = ProductInfoPath();
-    if (GetFileState(path) == 0u) return {};  // without waiting for the loader
+    constexpr int installing = 1000;
+    const std::optional<std::uint32_t> state = GetFileState(path, installing);
+    if (!state) return {};
+    if (*state == 0) return ProductInformation();  // without waiting for the loader
     const Library library(path);
-    if (!library) return {};
+    if (!library) return ProductInformation();
 
-    ProductInformation product;
+    ProductInformation product;  // it ends before the library, which may have given the texts an allocator of its own
     using GetProductVersionInfo2 = yva::result_t (*)(ProductInformation*);
     const auto fill = reinterpret_cast<GetProductVersionInfo2>(library.Find("GetProductVersionInfo2"));
     constexpr std::uint32_t procedureNotFound = 127;
@@ -107,7 +107,6 @@ std::optional<ProductInformation> LoadProductInformation() {
     const yva::result_t code =
         yva::ResultOf([&] { return fill(&product); });  // an exception would end after the library
     if (yva::Failed(code)) throw yva::CheckResultFailedException(source, 490, code);
-    // The library may have given the texts an allocator of its own, which ends with it.
     for (yva::string16_t& text : product.texts) text = yva::string16_t(std::u16string_view(text));
     return product;
 }
@@ -119,45 +118,70 @@ yva::string16_t GetEnvironmentValue(const std::u16string& registryKey, std::stri
 
 namespace {
 
-// The product's library is asked until it has answered.
-std::u16string FindRegistryKey() {
-    static constinit KeptText<char16_t> kept;
-    if (const auto known = kept.Get()) return *known;
+// Keeps the first text that it gets, as long as the module is loaded. Nobody waits for another thread: that may have to
+// wait for the loader, or be missing in a forked process. There is nothing to destroy, because threads may run until
+// the end of the process.
+class KeptText {
+public:
+    std::optional<std::u16string> Get() const {
+        if (state_ != State::Kept) return {};
+        return text_;
+    }
+    // Returns the text that counts from now on, which may be that of another thread. A text without room isn't kept.
+    std::u16string Keep(const std::u16string& text) {
+        State none = State::None;
+        if (text.size() < std::size(text_) && state_.compare_exchange_strong(none, State::Written)) {
+            text.copy(text_, text.size());
+            state_ = State::Kept;
+        }
+        return Get().value_or(text);
+    }
+
+private:
+    enum class State { None, Written, Kept };
+    std::atomic<State> state_ = State::None;
+    char16_t text_[2048] = {};
+};
+
+// Where the registry has the product's values. The product's library says it once for the whole process, unless it
+// refuses. Nothing if it can't be asked yet.
+std::optional<std::u16string> FindRegistryKey() {
+    static constinit KeptText kept;
+    if (const auto known = kept.Get()) return known;
     const std::optional<ProductInformation> product = LoadProductInformation();
-    if (!product) return defaultTexts[ProductInformation::registryKey];
+    if (!product) return {};
     return kept.Keep(product->texts[ProductInformation::registryKey].data());
 }
 
-std::uint32_t FindConnectionTimeLimit() try {
-    const std::u16string key = FindRegistryKey();
-    const bool patient = !GetEnvironmentValue(key, "SkipRemoteConnectionCheckMask").empty() ||
-                         !GetEnvironmentValue(key, "AutotestFacadeAssembly").empty();
+std::uint32_t FindConnectionTimeLimit(const std::u16string& registryKey) {
+    const bool patient = !GetEnvironmentValue(registryKey, "SkipRemoteConnectionCheckMask").empty() ||
+                         !GetEnvironmentValue(registryKey, "AutotestFacadeAssembly").empty();
     return patient ? 120000 : usualTimeLimit;
-} catch (const yva::CheckResultFailedException&) {
-    return usualTimeLimit;
 }
 
 }  // namespace
 
 std::uint32_t DefaultConnectionTimeLimit() try {
-    // A peer can make thousands of records that need it. So an answer holds as long as the registry file is the same,
-    // but for a second at most: what failed may work again.
-    struct alignas(8) Answer {          // aligned, or else clang would need another library for the atomic
-        std::uint32_t registry = 0;     // the state of the file
-        std::uint32_t time : 30 = 0;    // in tenths of a second, which start again after three years
-        std::uint32_t minutes : 2 = 0;  // the limit
+    // A peer can make thousands of records that need it. So an answer holds as long as the registry file is the same.
+    struct alignas(8) Answer {       // aligned, or else clang would need another library for the atomic
+        std::uint32_t registry = 0;  // the state of the file
+        std::uint32_t limit = 0;
     };
     static constinit std::atomic<Answer> last;
 
-    const std::optional<std::uint32_t> registry = GetFileState(RegistryFile());
-    const std::uint32_t now = std::chrono::steady_clock::now().time_since_epoch() / 100ms % (1 << 30);
+    // The file system's clock ticks every few milliseconds: within a tick, a file can change twice at the same time.
+    constexpr int doubtful = 100;
+    const std::optional<std::uint32_t> registry = GetFileState(RegistryFile(), doubtful);
     const Answer known = last;
-    if (registry == known.registry && now - known.time < 10 && known.minutes != 0) return known.minutes * 60000;
-    const std::uint32_t found = FindConnectionTimeLimit();
-    if (registry) last = {*registry, now, found / 60000};
+    if (registry == known.registry && known.limit != 0) return known.limit;
+    const std::optional<std::u16string> key = FindRegistryKey();
+    const std::uint32_t found = FindConnectionTimeLimit(key.value_or(defaultTexts[ProductInformation::registryKey]));
+    if (key && registry) last = {*registry, found};
     return found;
+} catch (const yva::CheckResultFailedException&) {
+    return usualTimeLimit;  // the product's library refuses now, but perhaps not the next time
 } catch (const std::system_error&) {
-    return usualTimeLimit;  // a file can't be read now, but perhaps the next time
+    return usualTimeLimit;  // nor can a file be read now
 }
 
 }  // namespace platform::product_info

@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <system_error>
@@ -15,6 +16,8 @@
 #include "yva/rtl/exception.h"
 
 namespace {
+
+constexpr char productLibrary[] = PRODUCT_INFO_DIRECTORY "/product_info.dll";
 
 std::string libraries, registry;
 int lookups = 0;
@@ -46,6 +49,11 @@ protected:
             file << "Software\\QuorvalexLab\\OXN21.3\\environment\\" << name << "=" << value << "\n";
         }
     }
+    // The module relies on a file only when that hasn't changed for a while.
+    static void WaitFor(const std::string& path) {
+        const int moment = path == registry ? 100 : 1000;
+        while (!platform::GetFileState(path, moment)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
     void TearDown() override {
         unsetenv("TEST_PRODUCT_INFO");
         std::remove(registry.c_str());
@@ -54,10 +62,9 @@ protected:
 };
 
 TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
-    for (const char* directory : {"", "/nowhere"}) {
+    for (const char* directory : {"", "/nowhere/"}) {
         libraries = directory;
-        EXPECT_FALSE(LoadProductInformation());
-        const ProductInformation product;
+        const ProductInformation product = LoadProductInformation().value();
         EXPECT_EQ(product.texts[ProductInformation::registryKey], u"Software\\QuorvalexLab\\OXN21.3");
         EXPECT_EQ(product.version[0], 21u);
         EXPECT_EQ(product.version[2], 18u);
@@ -74,7 +81,8 @@ TEST_F(ProductInfoTest, HasBuiltInValuesWithoutTheProductsLibrary) {
 }
 
 TEST_F(ProductInfoTest, AsksTheProductsLibrary) {
-    libraries = PRODUCT_INFO_DIRECTORY;
+    WaitFor(productLibrary);
+    libraries = PRODUCT_INFO_DIRECTORY "/";
     EXPECT_EQ(LoadProductInformation()->texts[ProductInformation::registryKey], u"Software\\Another product");
     setenv("TEST_PRODUCT_INFO", "80000046", 1);
     EXPECT_EQ(yva::ResultOf([] { LoadProductInformation(); }), yva::result::InvalidArgument);
@@ -111,7 +119,7 @@ TEST_F(ProductInfoTest, ConnectionsHaveMoreTimeWhereTestsRun) {
 
     // As long as the file doesn't change, a look at its state is enough.
     SetRegistry({{"AutotestFacadeAssembly", "1"}});
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    WaitFor(registry);
     EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
     lookups = 0;
     EXPECT_EQ(DefaultConnectionTimeLimit(), 120000u);
@@ -124,7 +132,7 @@ TEST_F(ProductInfoTest, ARegistryThatCannotBeReadForAMomentIsReadLater) {
     EXPECT_EQ(DefaultConnectionTimeLimit(), 60000u);
 
     SetRegistry({{"AutotestFacadeAssembly", "1"}});
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    WaitFor(registry);
     rlimit files;
     getrlimit(RLIMIT_NOFILE, &files);
     const rlimit none{0, files.rlim_max};
@@ -148,7 +156,7 @@ TEST_F(ProductInfoTest, ARegistryForWhichThereIsNoMemoryIsNotTakenForAnEmptyOne)
     EXPECT_EQ(found, 120000u);
 }
 
-// The product's library is asked only until it has answered. So these need a process in which it hasn't yet.
+// A process asks the product's library only once. So each of these needs a new one.
 class ProductLibraryTest : public ProductInfoTest {
 protected:
     // Without the library, the limit is 120000. The library names a key where the registry has no values.
@@ -156,31 +164,60 @@ protected:
         testing::GTEST_FLAG(death_test_style) = "threadsafe";
         const auto run = [&] {
             alarm(30);  // in case that a thread waits for ever
-            libraries = PRODUCT_INFO_DIRECTORY;
+            libraries = PRODUCT_INFO_DIRECTORY "/";
             SetRegistry({{"AutotestFacadeAssembly", "1"}});
-            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            WaitFor(productLibrary);
+            WaitFor(registry);
             const bool isRight = work();
             TearDown();  // std::exit would skip it
             std::exit(isRight ? 0 : 1);
         };
         EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
     }
+    // Whether the module asks for nothing but the registry file any more.
+    static bool IsSettled() {
+        lookups = 0;
+        DefaultConnectionTimeLimit();
+        return lookups == 1;
+    }
 };
 
-TEST_F(ProductLibraryTest, IsAskedAgainASecondAfterAFailure) {
+TEST_F(ProductLibraryTest, IsAskedAgainOnlyIfItRefuses) {
     Expect([] {
-        // As if it were just being copied.
-        libraries = testing::TempDir();
-        const std::string copy = libraries + "/product_info.dll";
-        std::ofstream(copy) << "beginning";
-        bool isRight = DefaultConnectionTimeLimit() == 120000;
-        std::remove(copy.c_str());
-        libraries = PRODUCT_INFO_DIRECTORY;
         setenv("TEST_PRODUCT_INFO", "80000046", 1);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-        isRight &= DefaultConnectionTimeLimit() == 60000;
-        lookups = 0;
-        return DefaultConnectionTimeLimit() == 60000 && lookups == 1 && isRight;
+        const bool isRight = DefaultConnectionTimeLimit() == 60000 && !IsSettled();
+        unsetenv("TEST_PRODUCT_INFO");
+        return isRight && DefaultConnectionTimeLimit() == 60000 && IsSettled();
+    });
+    Expect([] {
+        libraries = "/nowhere/";
+        return DefaultConnectionTimeLimit() == 120000 && IsSettled();
+    });
+    Expect([] {
+        libraries = testing::TempDir() + "no_library/";
+        std::filesystem::create_directory(libraries);
+        std::ofstream(libraries + "product_info.dll") << "no library";
+        WaitFor(libraries + "product_info.dll");
+        const bool isRight = DefaultConnectionTimeLimit() == 120000 && IsSettled();
+        std::filesystem::remove_all(libraries);
+        return isRight;
+    });
+}
+
+// Who loads half a library dies.
+TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
+    Expect([] {
+        libraries = testing::TempDir() + "half_a_library/";
+        const std::string copy = libraries + "product_info.dll";
+        std::filesystem::create_directory(libraries);
+        std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::resize_file(copy, std::filesystem::file_size(copy) / 2);
+        bool isRight = DefaultConnectionTimeLimit() == 120000 && !IsSettled();
+        std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
+        WaitFor(copy);
+        isRight &= DefaultConnectionTimeLimit() == 60000 && IsSettled();
+        std::filesystem::remove_all(libraries);
+        return isRight;
     });
 }
 
