@@ -54,10 +54,9 @@ result_t SerVectorHelperImpl::Resize(void* container, std::uint32_t count) const
         bytes.resize(size);
         if (size <= old) return;
         Byte* element = bytes.begin() + old;
-        if (!operate_) {
-            std::memset(static_cast<void*>(element), 0, size - old);
-            return;
-        }
+        // Also for the gaps between members: a host may send plain elements as bytes.
+        std::memset(static_cast<void*>(element), 0, size - old);
+        if (!operate_) return;
         try {
             for (; element != bytes.end(); element += elementSize_) operate_(Operation::Default, element, nullptr);
         } catch (...) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "host/host.h"
 #include "serialization/describe.h"
 #include "tests/support/memory.h"
@@ -57,6 +59,20 @@ TEST(VectorHelperTest, ReachesAndResizesAVector) {
         EXPECT_EQ(vector[1].text, Element().text);
     }
     EXPECT_EQ(allocator.blocks(), 0);
+}
+
+// A host may send plain elements as bytes, with the gaps between their members.
+TEST(VectorHelperTest, NewElementsHoldNoOldMemory) {
+    struct Gapped {
+        std::uint8_t small = 1;
+        std::uint32_t large = 2;
+    };
+    yva::vector_t<Gapped> vector;
+    vector.reserve(4);
+    std::memset(static_cast<void*>(vector.data()), 0xaa, 4 * sizeof(Gapped));
+    EXPECT_EQ(yva::vectorHelper<Gapped>.Resize(&vector, 4), Ok);
+    const std::uint8_t expected[sizeof(Gapped)] = {1, 0, 0, 0, 2};
+    for (const Gapped& each : vector) EXPECT_EQ(std::memcmp(&each, expected, sizeof(expected)), 0);
 }
 
 // Elements that cannot be moved are copied when a vector grows. If that fails, it stays as it was.
