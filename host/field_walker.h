@@ -28,7 +28,7 @@ constexpr std::uint32_t PlainSize(std::uint32_t kind) {
         case yva::kind::U16:
             return 2;
         case yva::kind::U32:
-        case yva::kind::Plain4:
+        case yva::kind::F32:
             return 4;
         case yva::kind::U64:
         case yva::kind::DateTime:

@@ -46,7 +46,7 @@ inline constexpr ValueKind kindOf<std::int64_t> = {kind::U64, flags::Signed};
 template <>
 inline constexpr ValueKind kindOf<datetime_t> = {kind::DateTime};
 template <>
-inline constexpr ValueKind kindOf<plain4_t> = {kind::Plain4};
+inline constexpr ValueKind kindOf<float> = {kind::F32};
 template <>
 inline constexpr ValueKind kindOf<string8_t> = {kind::String8};
 template <>

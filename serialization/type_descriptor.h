@@ -45,7 +45,7 @@ static_assert(sizeof(FieldEntry) == 64 && offsetof(FieldEntry, flags) == 16 && o
 namespace kind {
 inline constexpr std::uint32_t Any = 0x01, Char = 0x07, U8 = 0x0f, U16 = 0x11, U32 = 0x12, U64 = 0x13, String8 = 0x21,
                                Nothing = 0x25, Bool = 0x26, DateTime = 0x27, Variant = 0x28, ByteRange = 0x29,
-                               String16 = 0x40, TextView = 0x42, Plain4 = 0x44;
+                               String16 = 0x40, TextView = 0x42, F32 = 0x44;
 }
 constexpr bool IsRecord(std::uint32_t kind) {
     return kind > 0xff;

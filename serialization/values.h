@@ -11,11 +11,6 @@ struct datetime_t {
     friend bool operator==(const datetime_t&, const datetime_t&) = default;
 };
 
-// Four bytes whose meaning nobody here knows.
-struct plain4_t {
-    std::uint32_t bits = 0;
-};
-
 // Elements in memory that somebody else owns, by the addresses of the first one and of the end.
 template <class T>
 struct range_t {

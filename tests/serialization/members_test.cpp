@@ -95,7 +95,7 @@ TEST(MembersTest, EachFormHasItsEntry) {
          {Case{Field<std::array<bool, 7>>("", 0), 0x26, 0x4000, 7, true},
           Case{Field<std::array<char, 2>>("", 0), 0x07, 0x4000, 2, true},
           Case{yva::WithoutHelper(Field<std::array<std::uint8_t, 16>>("", 0)), 0x0f, 0x4000, 16, false},
-          Case{Field<yva::plain4_t>("", 0), 0x44, 0, 4, false}, Case{Field<LastingNumber>("", 0), 0x12, 0x25, 8, true},
+          Case{Field<float>("", 0), 0x44, 0, 4, false}, Case{Field<LastingNumber>("", 0), 0x12, 0x25, 8, true},
           Case{Field<yva::kept_optional_t<Plan>>("", 0), Plan::serid, 0x25, 25, true},
           Case{planFields[0], Schedule::serid, 0x30000, 24, false}, Case{requestFields[0], 0x07, 0x2000, 16, true},
           Case{requestFields[1], Header::serid, 0x20012000, 16, true}, Case{requestFields[2], 0x29, 0, 16, false},
