@@ -232,6 +232,34 @@ TEST_F(ArgumentsTest, CanBeRecordsThatOnlyTheHostDescribes) {
     EXPECT_EQ(other.tracer.TakeLines().at(0), "YVA remoting: no metainfo for serid ad772f25");
 }
 
+TEST_F(ArgumentsTest, AreReleasedLastToFirstAfterACall) {
+    using namespace yva::remoting;
+    struct : host::Service<yva::IAllocator> {
+        void* Allocate(std::uint64_t size) override { return std::malloc(size); }
+        void* Unused() override { return nullptr; }
+        void Free(void* block) override {
+            freed.push_back(block);
+            std::free(block);
+        }
+        std::vector<void*> freed;
+    } allocator;
+    using Numbers = yva::vector_t<std::uint32_t>;
+    const Signature& signature = signatureOf<Parameter<const Numbers&, In>, Parameter<const Numbers&, In>>;
+    ArgumentsAbstractionSupplies supplies;
+    ArgumentSlot slots[3];
+    alignas(storageAlignment) std::byte memory[2 * sizeof(Numbers)];
+    std::vector<void*> expected;
+    {
+        CallAbstraction6 call(supplies, nullptr, signature, slots, memory);
+        for (const std::size_t position : {2, 1}) {
+            auto& numbers = *static_cast<Numbers*>(slots[position].value);
+            numbers = Numbers::WithRoom(1, yva::abi_v1_allocator(&allocator));
+            expected.push_back(numbers.data());
+        }
+    }
+    EXPECT_EQ(allocator.freed, expected);
+}
+
 // For calls that are written by hand.
 TEST_F(ArgumentsTest, CanBeWrittenAndReadAsBytes) {
     using namespace yva::remoting;

@@ -37,13 +37,22 @@ void ArgumentsAbstractionSupplies::Init(const CreationRecord& record) {
     attributes = record.attributes;
 }
 
-void* ArgumentMarshalContext::Construct(const RemoteArgument3& argument) const {
+ArgumentMarshalContext::~ArgumentMarshalContext() {
+    while (built != 0) {  // the last one first, as C++ does
+        const RemoteArgument3& argument = signature.arguments[std::bit_width(built) - 1];
+        argument.storage->destroy(Room(argument));
+        built &= std::bit_floor(built) - 1;
+    }
+}
+
+void* ArgumentMarshalContext::Construct(const RemoteArgument3& argument) {
     void* value = Room(argument);
     if (argument.storage->construct) {
         argument.storage->construct(value);
     } else {
         std::memset(value, 0, sizeof(std::uint64_t));
     }
+    if (argument.storage->destroy) built |= 1u << (argument.position - 1);
     return value;
 }
 
@@ -96,25 +105,8 @@ ArgumentsAbstraction6::~ArgumentsAbstraction6() {
 CallAbstraction6::CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
                                    const Signature& signature, ArgumentSlot* slots, void* memory)
     : ArgumentMarshalContext(supplies, marshaller, signature, slots, memory) {
-    std::size_t built = 0;
-    try {
-        for (; built < signature.count; ++built) {
-            const RemoteArgument3& argument = signature.arguments[built];
-            slots[argument.position] = {Construct(argument), 0, {0}};
-        }
-    } catch (...) {
-        Destroy(built);
-        throw;
-    }
-}
-
-CallAbstraction6::~CallAbstraction6() {
-    Destroy(signature.count);
-}
-
-void CallAbstraction6::Destroy(std::size_t count) {
-    for (const RemoteArgument3& argument : std::span(signature.arguments, count)) {
-        if (argument.storage->destroy) argument.storage->destroy(Room(argument));
+    for (const RemoteArgument3& argument : std::span(signature.arguments, signature.count)) {
+        slots[argument.position] = {Construct(argument), 0, {0}};
     }
 }
 

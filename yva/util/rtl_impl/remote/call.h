@@ -68,6 +68,7 @@ struct ArgumentMarshalContext {
         : supplies(supplies), marshaller(marshaller), signature(signature), slots(slots), memory(memory) {
         slots[0].value = &answer;
     }
+    ~ArgumentMarshalContext();
     ArgumentMarshalContext(const ArgumentMarshalContext&) = delete;
     ArgumentMarshalContext& operator=(const ArgumentMarshalContext&) = delete;
 
@@ -78,15 +79,12 @@ struct ArgumentMarshalContext {
     void* const memory;            // signature.storageSize bytes: room for a value of each argument
     std::uint32_t nullFlags = 0;   // of the last message; bit i: argument i was a null pointer
     result_t answer = result::Ok;  // of the method
+    std::uint32_t built = 0;       // bit i: the room of the i-th argument has a value that needs to be destroyed
     bool complete = false;         // where the call is made: the whole reply is there, and good
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
-    void* Construct(const RemoteArgument3& argument) const;
-    // Whether the slot leads to a value in the argument's room, which `send` has made in place of the caller's.
-    bool HasStandIn(const RemoteArgument3& argument, const ArgumentSlot& slot) const {
-        const auto address = [](const void* place) { return reinterpret_cast<std::uintptr_t>(place); };
-        return address(slot.value) - address(Room(argument)) < argument.storage->size;
-    }
+    // Builds a value in the argument's room. It lives as long as the call.
+    void* Construct(const RemoteArgument3& argument);
     // Does a step for every argument whose form has it, up to the first that fails. Each step has code of its own,
     // because the processor predicts its branches better then.
     template <ArgumentForm::Step ArgumentForm::*step>
@@ -148,10 +146,6 @@ class CallAbstraction6 : public ArgumentMarshalContext {
 public:
     CallAbstraction6(const ArgumentsAbstractionSupplies& supplies, IObjectMarshaller* marshaller,
                      const Signature& signature, ArgumentSlot* slots, void* memory);
-    ~CallAbstraction6();
-
-private:
-    void Destroy(std::size_t count);
 };
 
 }  // namespace yva::remoting

@@ -150,10 +150,6 @@ constinit const ArgumentForm nullableRecord = [] {
         if (isNull) call.MarkNull(argument);
         return record.send(call, argument, slot);
     };
-    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
-        record.finish(call, argument, slot);
-        if (!call.supplies.NullsSupported() && call.IsNull(argument)) argument.storage->destroy(call.Room(argument));
-    };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         auto& reference = *static_cast<any_ref_t*>(slot.value);
         if (call.IsNull(argument)) reference = {};
@@ -173,9 +169,6 @@ constexpr ArgumentForm nullableValue = [] {
         slot.value = call.Construct(argument);
         return result::Ok;
     };
-    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
-        if (call.HasStandIn(argument, slot) && argument.storage->destroy) argument.storage->destroy(slot.value);
-    };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         if (argument.direction != Out) slot.word = !call.IsNull(argument);
         return result::Ok;
@@ -192,7 +185,6 @@ constexpr ArgumentForm nullableValue = [] {
 constinit const ArgumentForm nullableAny = [] {
     ArgumentForm form;
     form.send = nullableValue.send;
-    form.finish = nullableValue.finish;
     return form;
 }();
 
@@ -223,10 +215,9 @@ constinit const ArgumentForm anyReference = [] {
         return isSame || !reference.record ? result::Ok : result::InvalidResult;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
-        if (!call.HasStandIn(argument, slot)) return;
-        auto& kept = *static_cast<KeptReference*>(call.Room(argument));
-        if (call.complete && !kept.reference.record) *static_cast<any_ref_t*>(slot.place) = {};
-        argument.storage->destroy(&kept);
+        if (!call.complete || argument.direction == In) return;
+        const auto& reference = *static_cast<any_ref_t*>(slot.value);
+        if (!reference.record) *static_cast<any_ref_t*>(slot.place) = {};
     };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         const result_t code = AcceptAnyRecord(call, argument, slot);
@@ -265,11 +256,8 @@ constinit const ArgumentForm ownedRecord = [] {
         const bool fits = record.descriptor() ? record.descriptor()->Is(wanted) : wanted == argument.id;
         return fits || !record.object() ? result::Ok : result::InvalidResult;
     };
-    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
-        if (!call.HasStandIn(argument, slot)) return;
-        auto& record = *static_cast<any_struct_t*>(slot.value);
-        if (call.complete) *static_cast<any_struct_t*>(slot.place) = std::move(record);
-        argument.storage->destroy(&record);
+    form.finish = [](Call& call, const Argument&, Slot& slot) {
+        if (call.complete) *static_cast<any_struct_t*>(slot.place) = std::move(*static_cast<any_struct_t*>(slot.value));
     };
     form.accept = AcceptAnyRecord;
     form.answer = [](Call& call, const Argument& argument, Slot& slot) {
