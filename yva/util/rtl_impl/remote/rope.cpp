@@ -60,8 +60,7 @@ using rope_v1::Node;
 
 result_t SequentialRopeStreamReader::Assign(const Node& rope) {
     rope.Accept(*this);
-    if (Failed(gathered_)) total_ = 0;
-    return gathered_;
+    return joined_.empty() && Succeeded(memory_) ? result::Ok : Join();
 }
 
 void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) {
@@ -73,23 +72,32 @@ void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uin
         begin += skipped;
     }
     if (begin == end) return;
+    if (count_ == std::size(chunks_)) MoveToJoined();
+    chunks_[count_++] = {begin, end};
     total_ += end - begin;
-    if (count_ < std::size(few_)) {
-        few_[count_++] = {begin, end};
-    } else {
-        AddToMany({begin, end});
-    }
 }
 
 // The host's functions call this while Assign waits for them. No exception may pass through them.
-void SequentialRopeStreamReader::AddToMany(Chunk chunk) {
-    if (Failed(gathered_)) return;
-    gathered_ = ResultOf([&] {
-        if (many_.empty()) many_.assign(std::begin(few_), std::end(few_));
-        many_.push_back(chunk);
-        chunks_ = many_.data();
-        count_ = many_.size();
-    });
+void SequentialRopeStreamReader::MoveToJoined() {
+    if (Succeeded(memory_)) {
+        memory_ = ResultOf([&] {
+            std::size_t size = joined_.size();
+            joined_.resize(total_);
+            for (const Chunk& chunk : std::span(chunks_, count_)) {
+                std::memcpy(&joined_[size], chunk.begin, chunk.size());
+                size += chunk.size();
+            }
+        });
+    }
+    count_ = 0;
+}
+
+result_t SequentialRopeStreamReader::Join() {
+    MoveToJoined();
+    chunks_[count_++] = {joined_.begin(), joined_.end()};
+    if (Failed(memory_)) total_ = position_ = 0;
+    Seek(position_);
+    return memory_;
 }
 
 std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size) {
@@ -117,17 +125,6 @@ result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
     current_ = offset_ = position_ = 0;
     Skip(position);
     return result::Ok;
-}
-
-result_t SequentialRopeStreamReader::Join() {
-    const std::uint64_t start = position_;
-    if (const result_t code = ResultOf([&] { joined_.resize(total_); }); Failed(code)) return code;
-    Seek(0);
-    Read(joined_.data(), joined_.size());
-    few_[0] = {joined_.begin(), joined_.end()};
-    chunks_ = few_;
-    count_ = 1;
-    return Seek(start);
 }
 
 result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
