@@ -245,12 +245,20 @@ private:
         if (!fits) Refuse(inner, "cannot stand in the brackets of '" + type.name + "'");
     }
 
+    // Hosts find the record of an argument by its id alone, and only registries have ids. A vector leads to its records.
+    static void CheckFound(const Type& type) {
+        const Type& record = type.name == "optional" || type.name == "owned" ? type.arguments[0] : type;
+        if (!record.symbol || !record.symbol->record || !record.symbol->record->unlisted) return;
+        Refuse(record, "is unlisted, so hosts can't find it for an argument: list it in a registry");
+    }
+
     static void CheckArgument(const Argument& argument) {
         const Type& type = argument.type;
         if (!type.symbol) return;
         const Symbol& symbol = *type.symbol;
         const bool in = argument.direction == Argument::In;
         CheckValue(type, true);
+        CheckFound(type);
         if (!in && (symbol.kind == Symbol::Text || symbol.kind == Symbol::Borrowed)) {
             Refuse(type, "can only be an in argument");
         }
