@@ -245,7 +245,7 @@ private:
         if (!fits) Refuse(inner, "cannot stand in the brackets of '" + type.name + "'");
     }
 
-    // Hosts find the record of an argument by its id alone, and only registries have ids. A vector leads to its records.
+    // Hosts find the record of an argument by its id, in a registry. Only a vector leads to the type of its records.
     static void CheckFound(const Type& type) {
         const Type& record = type.name == "optional" || type.name == "owned" ? type.arguments[0] : type;
         if (!record.symbol || !record.symbol->record || !record.symbol->record->unlisted) return;

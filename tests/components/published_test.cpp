@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 #include <map>
+#include <ranges>
 #include <set>
 #include <sstream>
 
@@ -13,8 +14,9 @@
 #include "idl/values.h"
 #include "tests/support/module.h"
 
-// Hosts rely on every definition as it was when it was published. components/published.txt has a line for each of them,
-// with a fingerprint of all that hosts can see of it in the built module.
+// Hosts rely on every definition as it was when it was published. components/published.txt has a line for each of them:
+// its table, its id, a fingerprint of all that hosts can see of it in the built module, and its name. An interface is
+// followed by the names in it, each with its place. Something without a name can still get one.
 namespace {
 
 using namespace yva::remoting;
@@ -99,15 +101,20 @@ protected:
         const idl::Program program(COMPONENTS, faults);
         for (const auto& file : program.files()) {
             for (const idl::Record& record : file->records) {
-                if (!record.idOnly) Add(record.id, record.at, record.cppName(), Describe(record));
+                if (record.idOnly) continue;
+                // Nothing may have led to the record when it was published, so that hosts only knew its members.
+                Definition& definition = Add(record, record.at, record.cppName(), Describe(record, true));
+                definition.fingerprints.push_back(Fingerprint(Describe(record, false)));
             }
             for (const idl::PolicyType& type : file->policyTypes) {
                 Description text(provider_);
                 AddTypes(type.id, text);
-                Add(type.id, type.at, "policy<" + idl::CppName(type.value) + ">", text.text());
+                Add(type, type.at, "policy<" + idl::CppName(type.value) + ">", text.text());
             }
             for (const idl::Interface& interface : file->interfaces) {
-                if (!interface.idOnly) Add(interface.id, interface.at, interface.cppName(), Describe(interface));
+                if (interface.idOnly) continue;
+                Definition& definition = Add(interface, interface.at, interface.cppName(), Describe(interface));
+                definition.names = Names(interface);
             }
         }
         // The other host also has tables of the tests.
@@ -126,7 +133,16 @@ protected:
     }
 
     struct Definition {
-        std::string place, name, fingerprint;
+        std::string place, name;
+        std::vector<std::string> fingerprints;     // hosts can know any of them; the first says most
+        std::map<std::string, std::string> names;  // of what is in it, by their places
+
+        // A name that is gone may have been replaced by another one.
+        bool HasMoved(const std::string& name, const std::string& place) const {
+            const auto here = names.find(place);
+            if (here != names.end() && here->second == name) return false;
+            return std::ranges::count(names | std::views::values, name) != 0;
+        }
     };
     std::map<std::string, Definition> definitions_;  // by id
     // The ids in each table, by its class id. The last one has all definitions, as if they were in no table.
@@ -139,22 +155,32 @@ private:
         return text;
     }
 
-    void Add(std::uint32_t id, const idl::Position& at, const std::string& name, const std::string& description) {
-        std::uint64_t fingerprint = 0xcbf29ce484222325;
-        for (const char c : description) fingerprint = (fingerprint ^ static_cast<std::uint8_t>(c)) * 0x100000001b3;
-        definitions_.emplace(Hex(id), Definition{at.file + ":" + std::to_string(at.line), name, Hex(fingerprint, 16)});
+    static std::string Fingerprint(const std::string& description) {
+        std::uint64_t hash = 0xcbf29ce484222325;
+        for (const char c : description) hash = (hash ^ static_cast<std::uint8_t>(c)) * 0x100000001b3;
+        return Hex(hash, 16);
+    }
+    template <class Defined>
+    Definition& Add(const Defined& defined, const idl::Position& at, const std::string& name,
+                    const std::string& description) {
+        const std::string place = at.file + ":" + std::to_string(at.line);
+        return definitions_.emplace(Hex(defined.id), Definition{place, name, {Fingerprint(description)}, {}})
+            .first->second;
     }
 
-    std::string Describe(const idl::Record& record) {
+    std::string Describe(const idl::Record& record, bool withDescriptor) {
         Description text(provider_);
-        const bool isDescribed = AddTypes(record.id, text) && !record.undescribed;
+        const bool isDescribed = withDescriptor && AddTypes(record.id, text) && !record.undescribed;
+        if (!isDescribed && record.base) text.Add(idl::CppName(*record.base));
         const std::vector<std::uint32_t> offsets = layout_.Offsets(record);
         for (std::size_t i = 0; i < offsets.size(); ++i) {
             const idl::Field& field = record.fields[i];
             const std::string value = field.value ? idl::Expression(field.type, *field.value) : "";
             if (value.ends_with("()")) text.Add(value);  // found out when the record is made
-            // Hosts know all other members only by their place.
-            if (isDescribed && std::ranges::count(record.rows, i) != 0) continue;
+            const bool hasEntry = !record.undescribed && std::ranges::count(record.rows, i) != 0;
+            if (isDescribed && hasEntry) continue;
+            // Hosts know a member without an entry only by its place.
+            if (hasEntry) text.Add(field.name);
             text.Add(idl::CppName(field.type));
             text.Add(value);
             text.Add(offsets[i], layout_.Of(field.type)->size);
@@ -196,17 +222,34 @@ private:
                 for (const auto* entry = list->fields; entry->flags != flags::End; ++entry) text.AddEntry(*entry);
             }
         }
-        // The tables neither say how C++ passes an argument, nor which of two methods with the same arguments is which.
+        // The tables don't say how C++ passes an argument, and nothing at all about a call that is written by hand.
         const MethodRow* row = rows.data() + rows.size() - interface.methods.size();
         for (const idl::Method& method : interface.methods) {
-            const bool isUnique = std::ranges::count(rows, row++->signature, &MethodRow::signature) == 1;
-            text.Add(isUnique || !method.hasName() ? "method" : method.name);
+            text.Add("method");
+            const bool isHandmade = !row++->signature;
             for (const idl::Argument& argument : method.arguments) {
                 const bool isValue = argument.copied || idl::GoesByValue(argument.type);
                 text.Add(argument.type.suffix ? std::string(1, argument.type.suffix) : isValue ? "value" : "reference");
+                if (isHandmade) text.Add(idl::CppName(argument.type) + " " + std::to_string(argument.direction));
             }
         }
         return text.text();
+    }
+
+    // The names of methods by their positions, and those of the enumerations that they take.
+    std::map<std::string, std::string> Names(const idl::Interface& interface) {
+        std::map<std::string, std::string> names;
+        std::size_t position = interfaces_.at(interface.id)->methods.size() - interface.methods.size();
+        for (const idl::Method& method : interface.methods) {
+            const std::string place = std::to_string(position++);
+            if (method.hasName()) names[place] = method.name;
+            for (std::size_t i = 0; i < method.arguments.size(); ++i) {
+                const idl::Symbol& type = *method.arguments[i].type.symbol;
+                const bool isEnumeration = type.kind == idl::Symbol::Number && type.file;
+                if (isEnumeration) names[place + "." + std::to_string(i)] = type.cppName;
+            }
+        }
+        return names;
     }
 
     host::Host host_{test::module};
@@ -218,56 +261,69 @@ private:
 
 TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
     std::ifstream published(COMPONENTS "/published.txt");
-    std::set<std::string> changes;
-    std::map<std::string, std::size_t> known;  // how many rows of a table hosts have listed so far
-    std::set<std::string> lines;
+    std::set<std::string> lines, seen, changes;
+    std::map<std::string, std::size_t> next;  // row of a table
     for (std::string line; std::getline(published, line);) {
         lines.insert(line);
         std::istringstream words(line);
         std::string table, id, fingerprint, name;
         words >> table >> id >> fingerprint >> name;
-        const auto definition = definitions_.find(id);
-        if (definition == definitions_.end()) {
+        const auto found = definitions_.find(id);
+        if (found == definitions_.end()) {
             changes.insert(name + ", " + id + ", is gone");
             continue;
         }
-        const std::string place = definition->second.place + ": " + name;
-        if (definition->second.fingerprint != fingerprint) changes.insert(place + ", or something in it, has changed");
+        const Definition& definition = found->second;
+        const auto report = [&](const std::string& change) { changes.insert(definition.place + ": " + name + change); };
+        if (std::ranges::count(definition.fingerprints, fingerprint) == 0) {
+            report(", or something in it, has changed");
+        }
+        for (std::string place, known; words >> place >> known;) {
+            if (definition.HasMoved(known, place)) report(" has moved " + known + ", which was at " + place);
+        }
+
+        // Two branches that change a definition leave two lines for it.
+        if (table == "unlisted" || !seen.insert(table + id).second) continue;
         // New rows may stand between those that hosts know, because a registry can list a namespace.
         const auto& rows = tables_[table];
-        std::size_t& next = known[table];
-        auto row = std::find(rows.begin() + next, rows.end(), id);
+        const auto row = std::find(rows.begin() + next[table], rows.end(), id);
         if (row == rows.end()) {
-            changes.insert(place + " has left its place in table " + table);
-            row = std::find(rows.begin(), rows.begin() + next, id);
-            if (row == rows.begin() + next) continue;
+            report(" has left its place in table " + table);
+        } else {
+            next[table] = row - rows.begin() + 1;
         }
-        next = row - rows.begin() + 1;
     }
-    ASSERT_GT(lines.size(), 2000u) << "components/published.txt has lost lines";
+    const char* list = std::getenv("PUBLISH");
+    if (!list) {
+        ASSERT_GT(lines.size(), 2000u) << "components/published.txt has lost lines. Restore them, or run ./publish if "
+                                          "you have deleted them on purpose.";
+    }
     if (!changes.empty()) {
-        std::string list;
-        for (const std::string& change : changes) list += "  " + change + "\n";
+        std::string text;
+        for (const std::string& change : changes) text += "  " + change + "\n";
         FAIL()
             << "Hosts that exist rely on these definitions as they were:\n"
-            << list
+            << text
             << "Restore them, and make a definition of its own for what is new. If nearly all have changed, look for a "
                "changed rule in serialization/ or remote/.\nOnly if no host can notice the change, or every host that "
-               "knows a definition is replaced, too, delete its lines from components/published.txt and run ./publish.";
+               "knows a definition is replaced, too, delete its lines from components/published.txt and run ./publish. "
+               "If a table has another order, delete all lines of the table.";
     }
 
-    if (const char* list = std::getenv("PUBLISH")) {
+    if (list) {
         std::ofstream stream(list);
         std::set<std::string> written;
         for (const auto& [table, rows] : tables_) {
             for (const std::string& id : rows) {
                 if (!written.insert(id).second && table == "unlisted") continue;
-                const std::string line =
-                    table + " " + id + " " + definitions_[id].fingerprint + " " + definitions_[id].name;
+                const Definition& definition = definitions_[id];
+                std::string line = table + " " + id + " " + definition.fingerprints[0] + " " + definition.name;
+                for (const auto& [place, name] : definition.names) line += " " + place + " " + name;
                 stream << line << "\n";
-                if (!lines.contains(line)) std::cout << "New to hosts: " << definitions_[id].name << "\n";
+                if (!lines.contains(line)) std::cout << "New to hosts: " << definition.name << "\n";
             }
         }
+        ASSERT_TRUE(stream.flush()) << list << " can't be written";
     }
 }
 
