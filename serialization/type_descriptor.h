@@ -14,7 +14,8 @@ namespace yva {
 struct SerObjDescriptorHelper {
     // Builds a value in raw memory: a copy of the source, or a default value if there is no source.
     virtual void Construct(void* memory, const void* source) const = 0;
-    // The same in a block from the allocator, or null if there is no memory.
+    // The same in a block from the allocator, or null if there is no memory for it. If the value itself finds none,
+    // throws std::bad_alloc.
     virtual void* Create(const void* source, IAllocator* allocator) const = 0;
     // Destroys the value only. The block from Create goes back to the allocator by a call of its own.
     virtual void Destroy(void* object) const = 0;

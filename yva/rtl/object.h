@@ -56,7 +56,6 @@ public:
     }
 
     T* get() const { return object_; }
-    T* Detach() { return std::exchange(object_, nullptr); }
     T* operator->() const { return object_; }
     T& operator*() const { return *object_; }
     explicit operator bool() const { return object_ != nullptr; }

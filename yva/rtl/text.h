@@ -21,8 +21,8 @@ result_t WideToMultibyte(std::u16string_view wide, string8_t& text);
 string16_t Widen(std::string_view text);
 string8_t Narrow(std::u16string_view wide);
 
-// Copies 16-bit text unit by unit. A character beyond 16 bits stays two units, even in a wide string of the standard
-// library. OutOfMemory if there is no memory.
+// For components: copies 16-bit text unit by unit. A character beyond 16 bits stays two units, even in a wide string of
+// the standard library. OutOfMemory if there is no memory.
 result_t CopyWideRange(std::u16string_view wide, string16_t& text);
 result_t CopyWideRange(std::u16string_view wide, std::wstring& text);
 
@@ -65,8 +65,8 @@ std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_
                           std::u16string_view prefix = {});
 std::size_t WriteText(string16_t& text, const FormatSpec& spec, const char* added);
 
-// Reads pairs of hexadecimal digits, as long as there are pairs and room for their bytes. Removes what it has read from
-// the text, and returns the number of bytes.
+// For components: reads pairs of hexadecimal digits, as long as there are pairs and room for their bytes. Removes what
+// it has read from the text, and returns the number of bytes.
 std::size_t ReadHexPairs(std::string_view& text, std::span<std::uint8_t> bytes);
 
 }  // namespace yva

@@ -19,18 +19,19 @@ namespace yva::remoting {
 //
 //                             value                      word                         handle, owner or place
 //     number, text, vector    the caller's variable      -                            -
-//     T*                      the same, or a stand-in    whether it is there          -
+//     value by T*             the same, or a stand-in    whether it is there          -
 //     range, view, text8      the first element          the end, or the length       -
-//     record                  the caller's record        its type id                  owner
+//     record, also by T*      the caller's record        its type id                  owner
 //     any                     the caller's holder        the type id of its record    -
-//     any_ref, owned<T>*      the caller's, or a copy    the type id of its record    place, if it comes back
+//     any_ref                 the caller's, or a copy    the type id of its record    place, if it comes back
+//     owned<T>*               a new holder               the type id of its record    place
 //     interface, in           the object                 -                            handle
 //     interface, out          the caller's place         the object that came back    handle
 //
 // Where the call is served, every argument has a value of the type Transfer::Kept in the memory of the call:
 //
 //                             value                      word                         handle, owner or place
-//     T*                      the value                  whether the target gets it   -
+//     value by T*             the value                  whether the target gets it   -
 //     out any, any_ref or
 //     owned<T>*               the value                  the type id that is wanted   -
 //     interface, in           the object                 -                            handle

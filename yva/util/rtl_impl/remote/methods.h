@@ -16,8 +16,9 @@ enum class Controller : std::uint8_t {
 };
 
 struct MethodRow {
-    const Signature* signature = nullptr;  // null: only the method's position is known, and nobody can call it
-    std::uint16_t staticAttributes = 0;    // which parts of the caller's priority travel
+    // Null if the call is written by hand, or if only the method's position is known, so that nobody can call it.
+    const Signature* signature = nullptr;
+    std::uint16_t staticAttributes = 0;  // which parts of the caller's priority travel
     Controller controller = Controller::None;
     std::uint8_t position = 0;  // in the interface
 
