@@ -245,7 +245,8 @@ private:
         if (!fits) Refuse(inner, "cannot stand in the brackets of '" + type.name + "'");
     }
 
-    // Hosts find the record of an argument by its id, in a registry. Only a vector leads to the type of its records.
+    // Hosts find the record of an argument by its id, in a registry. Only vectors and ranges lead to the type of their
+    // records.
     static void CheckFound(const Type& type) {
         const Type& record = type.name == "optional" || type.name == "owned" ? type.arguments[0] : type;
         if (!record.symbol || !record.symbol->record || !record.symbol->record->unlisted) return;

@@ -54,7 +54,7 @@ result_t SerVectorHelperImpl::Resize(void* container, std::uint32_t count) const
         bytes.resize(size);
         if (size <= old) return;
         Byte* element = bytes.begin() + old;
-        // Also for the gaps between members: a host may send plain elements as bytes.
+        // This clears the gaps between members, too: a host may send plain elements as bytes.
         std::memset(static_cast<void*>(element), 0, size - old);
         if (!operate_) return;
         try {

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <fstream>
 #include <map>
-#include <ranges>
 #include <set>
 #include <sstream>
 
@@ -141,7 +140,7 @@ protected:
         bool HasMoved(const std::string& name, const std::string& place) const {
             const auto here = names.find(place);
             if (here != names.end() && here->second == name) return false;
-            return std::ranges::count(names | std::views::values, name) != 0;
+            return std::ranges::count(names, name, &decltype(names)::value_type::second) != 0;
         }
     };
     std::map<std::string, Definition> definitions_;  // by id
@@ -185,6 +184,7 @@ private:
             text.Add(value);
             text.Add(offsets[i], layout_.Of(field.type)->size);
         }
+        if (!isDescribed) std::ranges::for_each(record.rows, [&](std::size_t row) { text.Add(row); });
         return text.text();
     }
 
@@ -262,7 +262,12 @@ private:
 TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
     std::ifstream published(COMPONENTS "/published.txt");
     std::set<std::string> lines, seen, changes;
-    std::map<std::string, std::size_t> next;  // row of a table
+    struct Place {
+        std::size_t next = 0;  // row
+        std::string last;      // name
+        bool isLost = false;
+    };
+    std::map<std::string, Place> places;  // in each table, where the list is now
     for (std::string line; std::getline(published, line);) {
         lines.insert(line);
         std::istringstream words(line);
@@ -286,12 +291,13 @@ TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
         if (table == "unlisted" || !seen.insert(table + id).second) continue;
         // New rows may stand between those that hosts know, because a registry can list a namespace.
         const auto& rows = tables_[table];
-        const auto row = std::find(rows.begin() + next[table], rows.end(), id);
-        if (row == rows.end()) {
-            report(" has left its place in table " + table);
-        } else {
-            next[table] = row - rows.begin() + 1;
-        }
+        Place& at = places[table];
+        if (at.isLost) continue;
+        const auto row = std::find(rows.begin() + at.next, rows.end(), id);
+        at.isLost = row == rows.end();
+        if (at.isLost) report(" no longer follows " + (at.last.empty() ? "" : at.last + " ") + "in table " + table);
+        at.next = row - rows.begin() + 1;
+        at.last = name;
     }
     const char* list = std::getenv("PUBLISH");
     if (!list) {
@@ -320,7 +326,7 @@ TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
                 std::string line = table + " " + id + " " + definition.fingerprints[0] + " " + definition.name;
                 for (const auto& [place, name] : definition.names) line += " " + place + " " + name;
                 stream << line << "\n";
-                if (!lines.contains(line)) std::cout << "New to hosts: " << definition.name << "\n";
+                if (!lines.contains(line)) std::cout << "Added to the list: " << definition.name << "\n";
             }
         }
         ASSERT_TRUE(stream.flush()) << list << " can't be written";

@@ -194,7 +194,7 @@ TEST_F(ProductLibraryTest, IsAskedAgainOnlyIfItRefuses) {
         return DefaultConnectionTimeLimit() == 120000 && IsSettled();
     });
     Expect([] {
-        libraries = testing::TempDir() + "no_library/";
+        libraries = testing::TempDir() + "no_library" + std::to_string(getpid()) + "/";
         std::filesystem::create_directory(libraries);
         std::ofstream(libraries + "product_info.dll") << "no library";
         WaitFor(libraries + "product_info.dll");
@@ -204,10 +204,10 @@ TEST_F(ProductLibraryTest, IsAskedAgainOnlyIfItRefuses) {
     });
 }
 
-// Who loads half a library dies.
+// Loading half of it ends the process.
 TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
     Expect([] {
-        libraries = testing::TempDir() + "half_a_library/";
+        libraries = testing::TempDir() + "half_a_library" + std::to_string(getpid()) + "/";
         const std::string copy = libraries + "product_info.dll";
         std::filesystem::create_directory(libraries);
         std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);

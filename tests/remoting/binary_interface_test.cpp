@@ -1,7 +1,10 @@
+#include <cxxabi.h>
 #include <gtest/gtest.h>
 
 #include <bit>
 #include <cstring>
+#include <memory>
+#include <typeinfo>
 
 #include "components/amsi/scan_settings.h"
 #include "components/app_core/handmade_calls.h"
@@ -15,7 +18,7 @@
 
 // What hosts were built with, apart from the definitions: methods with their places and parameters, ids and codes, and
 // the places of members. The other tests and the module share the headers that say this, so nothing else would notice a
-// change. These values never change; new ones can be added.
+// change. Only a class may get another name. Everything else stays as it is; new functions, ids and codes can be added.
 namespace {
 
 using namespace yva;
@@ -24,7 +27,8 @@ using Numbers = std::vector<std::size_t>;
 
 constexpr char advice[] = " isn't what hosts that exist were built with. They would crash: restore it.";
 
-// What a value looks like from outside: the size of a number, and a star before what a pointer leads to.
+// What a value looks like from outside: the size of a number, the name of a class, and a star before what a pointer
+// leads to.
 template <class T>
 std::string Shape() {
     if constexpr (std::is_pointer_v<T> || std::is_reference_v<T>) {
@@ -32,7 +36,9 @@ std::string Shape() {
     } else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
         return std::to_string(sizeof(T));
     } else {
-        return "";
+        const std::unique_ptr<char, decltype(&std::free)> name(
+            abi::__cxa_demangle(typeid(T).name(), nullptr, nullptr, nullptr), &std::free);
+        return name.get();
     }
 }
 template <class Result, class... P>
@@ -50,71 +56,111 @@ std::string ShapeOf(Result (Interface::*)(P...) const) {
     return ShapeOf(static_cast<Result (*)(P...)>(nullptr));
 }
 
+void Expect(const char* what, const std::string& text, const std::string& expected) {
+    EXPECT_EQ(text, expected) << what << advice;
+}
 // Each method is given by its place in the virtual table, its result and its parameters.
-template <class... Methods>
-void ExpectMethods(const char* interface, const std::string& expected, Methods... methods) {
+template <class Interface, class First, class... Others>
+void ExpectMethods(const char* interface, const std::string& expected, First Interface::*first, Others... others) {
     // In the C++ ABI of this platform, a pointer to a virtual method is its offset in the virtual table plus 1.
-    const auto place = [](auto method) { return std::bit_cast<std::array<std::size_t, 2>>(method)[0] / sizeof(void*); };
+    const auto place = [](auto method) {
+        return std::to_string(std::bit_cast<std::array<std::size_t, 2>>(method)[0] / sizeof(void*)) + ": ";
+    };
+    struct Next : Interface {
+        virtual void Method() {}
+    };
+    std::string text = place(first) + ShapeOf(first);
+    ((text += "  " + place(others) + ShapeOf(others)), ...);
+    Expect(interface, text + "  " + place(&Next::Method) + "end", expected);
+}
+// Each member is given by its offset and its type.
+template <class Record, class... Members>
+void ExpectMembers(const char* record, const std::string& expected, Members Record::*... members) {
     std::string text;
-    ((text += (text.empty() ? "" : "  ") + std::to_string(place(methods)) + ": " + ShapeOf(methods)), ...);
-    EXPECT_EQ(text, expected) << interface << advice;
+    ((text += std::to_string(std::bit_cast<std::size_t>(members)) + ": " + Shape<Members>() + "  "), ...);
+    Expect(record, text + std::to_string(sizeof(Record)) + ": end", expected);
 }
 void ExpectNumbers(const char* what, const Numbers& numbers, const Numbers& expected) {
     EXPECT_EQ(numbers, expected) << what << advice;
 }
 
-TEST(BinaryInterfaceTest, MethodsKeepTheirPlacesAndParameters) {
-    ExpectMethods("IObject", "0: 4()  1: 4()  2: 4(4, **)", &IObject::AddRef, &IObject::Release,
+TEST(BinaryInterfaceTest, FunctionsKeepTheirPlacesAndParameters) {
+    Expect("yvaGetObjectFactory", ShapeOf(&yvaGetObjectFactory), "4(*yva::IServiceLocator, 4, **void)");
+    Expect("yvaCanUnloadModule", ShapeOf(&yvaCanUnloadModule), "4()");
+    ExpectMethods("IObject", "0: 4()  1: 4()  2: 4(4, **void)  3: end", &IObject::AddRef, &IObject::Release,
                   &IObject::QueryInterface);
-    ExpectMethods("IServiceLocator", "3: 4(4, 4, **)", &IServiceLocator::GetService);
-    ExpectMethods("IAllocator", "3: *(8)  4: *()  5: (*)", &IAllocator::Allocate, &IAllocator::Unused,
-                  &IAllocator::Free);
-    ExpectMethods("ITracer", "3: 4(4, *, 8)  4: 4(*1, 8)", &ITracer::Open, &ITracer::Commit);
-    ExpectMethods("IObjectFactory", "3: 4(*, 4, **)", &IObjectFactory::CreateInstance);
+    ExpectMethods("IServiceLocator", "3: 4(4, 4, **void)  4: end", &IServiceLocator::GetService);
+    ExpectMethods("IAllocator", "3: *void(8)  4: *void()  5: void(*void)  6: end", &IAllocator::Allocate,
+                  &IAllocator::Unused, &IAllocator::Free);
+    ExpectMethods("ITracer", "3: 4(4, *yva::TraceRecord, 8)  4: 4(*1, 8)  5: end", &ITracer::Open, &ITracer::Commit);
+    ExpectMethods("IObjectFactory", "3: 4(*yva::IServiceLocator, 4, **void)  4: end", &IObjectFactory::CreateInstance);
 
     using Operations = SerObjDescriptorHelper;
-    ExpectMethods("SerObjDescriptorHelper", "0: (*, *)  1: *(*, *)  2: (*)  3: (*, *)  4: 1(*, *)",
+    ExpectMethods("SerObjDescriptorHelper",
+                  "0: void(*void, *void)  1: *void(*void, *yva::IAllocator)  2: void(*void)  3: void(*void, *void)  4: "
+                  "1(*void, *void)  5: end",
                   &Operations::Construct, &Operations::Create, &Operations::Destroy, &Operations::Assign,
                   &Operations::Move);
     using Elements = SerVectorHelper;
-    ExpectMethods("SerVectorHelper", "0: 4(*, 4)  1: 4(*, *4)  2: 4(*, 4, **)  3: 4(**)  4: 4(*4)", &Elements::Resize,
-                  &Elements::GetSize, &Elements::GetElement, &Elements::GetElementDescriptor,
-                  &Elements::GetElementSize);
+    ExpectMethods(
+        "SerVectorHelper",
+        "0: 4(*void, 4)  1: 4(*void, *4)  2: 4(*void, 4, **void)  3: 4(**yva::TypeDescriptor)  4: 4(*4)  5: end",
+        &Elements::Resize, &Elements::GetSize, &Elements::GetElement, &Elements::GetElementDescriptor,
+        &Elements::GetElementSize);
     using Registry = IStructMetaInfoRegistry;
-    ExpectMethods("IStructMetaInfoRegistry", "3: 4(*)  4: 4(4, **)  5: 4()  6: 4()", &Registry::EnumerateSerIds,
-                  &Registry::GetDescriptor, &Registry::Reserved1, &Registry::Reserved2);
-    ExpectMethods("IMetaInfoProvider", "3: 4(4, **)  4: 4()  5: 4()", &IMetaInfoProvider::GetDescriptor,
-                  &IMetaInfoProvider::Reserved1, &IMetaInfoProvider::Reserved2);
+    ExpectMethods("IStructMetaInfoRegistry",
+                  "3: 4(*yva::types::vector_t<unsigned int>)  4: 4(4, **yva::TypeDescriptor)  5: 4()  6: 4()  7: end",
+                  &Registry::EnumerateSerIds, &Registry::GetDescriptor, &Registry::Reserved1, &Registry::Reserved2);
+    ExpectMethods("IMetaInfoProvider", "3: 4(4, **yva::TypeDescriptor)  4: 4()  5: 4()  6: end",
+                  &IMetaInfoProvider::GetDescriptor, &IMetaInfoProvider::Reserved1, &IMetaInfoProvider::Reserved2);
 
-    ExpectMethods("IChunkVisitor", "0: (*1, *1, 4)", &rope_v1::IChunkVisitor::Visit);
+    ExpectMethods("IChunkVisitor", "0: void(*1, *1, 4)  1: end", &rope_v1::IChunkVisitor::Visit);
     using Marshaller = IObjectMarshaller;
-    ExpectMethods("IObjectMarshaller",
-                  "3: 4(4, *, *8)  4: 4(4, *, *8)  5: 4()  6: 4()  7: 4(8, 4, **)  8: 4(8, 4, **)  9: 4()  10: 4(8, *)",
-                  &Marshaller::CreateStubHandle, &Marshaller::MarshalObject, &Marshaller::Unused1, &Marshaller::Unused2,
-                  &Marshaller::CreateProxy, &Marshaller::UnmarshalObject, &Marshaller::Unused3,
-                  &Marshaller::OfferFinalRelease);
-    ExpectMethods("ISerializer", "3: 4(*, 4, **1, *4, 4)  4: 4(*, *, *, **1, *4)  5: 4(*, *, *4, 4)",
-                  &ISerializer::SerializeInto, &ISerializer::Serialize, &ISerializer::Deserialize);
-    ExpectMethods("IConnection", "3: 4()  4: 4()  5: 4(8, 2, 8, *1, *)  6: 4(8, 4)", &IConnection::Unused1,
-                  &IConnection::Unused2, &IConnection::SendReceive, &IConnection::ReleaseHandle);
-    ExpectMethods("IObjectHandles", "3: 4(4, *, *8)  4: 4()  5: 4()  6: 4(8, *, 4, **)", &IObjectHandles::CreateHandle,
-                  &IObjectHandles::Unused1, &IObjectHandles::Unused2, &IObjectHandles::CreateProxy);
-    ExpectMethods("IRopeChannel", "3: 4(8, 4, *, *)", &IRopeChannel::SendReceive);
-    ExpectMethods("IImpersonation", "3: 4()  4: 4()", &IImpersonation::Begin, &IImpersonation::End);
-    ExpectMethods("IObjectStub2", "3: 4(2, *1, 4, *, *)  4: 4()", &IObjectStub2::Invoke,
-                  &IObjectStub2::ReleaseHeldObjects);
-    ExpectMethods("IObjectStub3", "3: 4(2, *, *, *)  4: 4()", &IObjectStub3::Dispatch,
-                  &IObjectStub3::ReleaseHeldObjects);
-    ExpectMethods("IProxyStubFactory", "3: 4(4, *, 8, **)  4: 4(4, *, *, **)", &IProxyStubFactory::CreateProxy,
-                  &IProxyStubFactory::CreateStub);
-    ExpectMethods("IProxyStubFactoryExplorer", "3: 4(*)", &IProxyStubFactoryExplorer::GetEntries);
-    ExpectMethods("IPSFactory", "3: 4(4, *, 8, **)  4: 4(4, *, **)", &IPSFactory::CreateProxy, &IPSFactory::CreateStub);
+    ExpectMethods(
+        "IObjectMarshaller",
+        "3: 4(4, *void, *8)  4: 4(4, *void, *8)  5: 4()  6: 4()  7: 4(8, 4, **void)  8: 4(8, 4, **void)  9: 4()  "
+        "10: 4(8, *void (yva::IObject*))  11: end",
+        &Marshaller::CreateStubHandle, &Marshaller::MarshalObject, &Marshaller::Unused1, &Marshaller::Unused2,
+        &Marshaller::CreateProxy, &Marshaller::UnmarshalObject, &Marshaller::Unused3, &Marshaller::OfferFinalRelease);
+    ExpectMethods(
+        "ISerializer",
+        "3: 4(*yva::remoting::ISerializer::Target, 4, **1, *4, 4)  4: 4(*void, *yva::TypeDescriptor, *yva::IAllocator, "
+        "**1, *4)  5: 4(*yva::range_t<unsigned char const>, *yva::remoting::ISerializer::Target, *4, 4)  6: end",
+        &ISerializer::SerializeInto, &ISerializer::Serialize, &ISerializer::Deserialize);
+    ExpectMethods("IConnection",
+                  "3: 4()  4: 4()  5: 4(8, 2, 8, *1, *yva::types::vector_t<unsigned char>)  6: 4(8, 4)  7: end",
+                  &IConnection::Unused1, &IConnection::Unused2, &IConnection::SendReceive, &IConnection::ReleaseHandle);
+    ExpectMethods("IObjectHandles",
+                  "3: 4(4, *yva::IObject, *8)  4: 4()  5: 4()  6: 4(8, *yva::remoting::IConnection, 4, **void)  7: end",
+                  &IObjectHandles::CreateHandle, &IObjectHandles::Unused1, &IObjectHandles::Unused2,
+                  &IObjectHandles::CreateProxy);
+    ExpectMethods("IRopeChannel", "3: 4(8, 4, *yva::rope_v1::Node, *yva::rope_v1::Writer)  4: end",
+                  &IRopeChannel::SendReceive);
+    ExpectMethods("IImpersonation", "3: 4()  4: 4()  5: end", &IImpersonation::Begin, &IImpersonation::End);
+    ExpectMethods("IObjectStub2", "3: 4(2, *1, 4, *yva::types::vector_t<unsigned char>, *yva::IObject)  4: 4()  5: end",
+                  &IObjectStub2::Invoke, &IObjectStub2::ReleaseHeldObjects);
+    ExpectMethods("IObjectStub3", "3: 4(2, *yva::rope_v1::Node, *yva::rope_v1::Writer, *yva::IObject)  4: 4()  5: end",
+                  &IObjectStub3::Dispatch, &IObjectStub3::ReleaseHeldObjects);
+    ExpectMethods("IProxyStubFactory",
+                  "3: 4(4, *yva::remoting::CreationContext, 8, **void)  4: 4(4, *yva::remoting::CreationContext, "
+                  "*yva::IObject, **void)  5: end",
+                  &IProxyStubFactory::CreateProxy, &IProxyStubFactory::CreateStub);
+    ExpectMethods("IProxyStubFactoryExplorer", "3: 4(*yva::types::vector_t<yva::remoting::FactoryEntry>)  4: end",
+                  &IProxyStubFactoryExplorer::GetEntries);
+    ExpectMethods("IPSFactory",
+                  "3: 4(4, *yva::remoting::IConnection, 8, **void)  4: 4(4, *yva::IObject, **void)  5: end",
+                  &IPSFactory::CreateProxy, &IPSFactory::CreateStub);
     using Interfaces = IPSFactoryRegistry;
-    ExpectMethods("IPSFactoryRegistry", "3: 4()  4: 4()  5: 4(4, **)  6: 4(*)", &Interfaces::Unsupported1,
-                  &Interfaces::Unsupported2, &Interfaces::GetFactoryForInterface, &Interfaces::EnumerateInterfaces);
-    ExpectMethods("IStorageState", "3: 4(*)", &app_core::IStorageState::Save);
-    ExpectMethods("IStorageRestorer", "3: 4(*, **)", &app_core::IStorageRestorer::Restore);
-    ExpectMethods("IIO", "3: 4(*1, 4, *4)  4: 4()  5: 4()  6: 4(*8)  7: 4(*8)  8: 4()  9: 4()", &IIO::Read,
+    ExpectMethods(
+        "IPSFactoryRegistry",
+        "3: 4()  4: 4()  5: 4(4, **yva::remoting::IPSFactory)  6: 4(*yva::types::vector_t<unsigned int>)  7: end",
+        &Interfaces::Unsupported1, &Interfaces::Unsupported2, &Interfaces::GetFactoryForInterface,
+        &Interfaces::EnumerateInterfaces);
+    ExpectMethods("IStorageState", "3: 4(*yva::types::vector_t<unsigned char>)  4: end",
+                  &app_core::IStorageState::Save);
+    ExpectMethods("IStorageRestorer", "3: 4(*yva::range_t<unsigned char const>, **void)  4: end",
+                  &app_core::IStorageRestorer::Restore);
+    ExpectMethods("IIO", "3: 4(*1, 4, *4)  4: 4()  5: 4()  6: 4(*8)  7: 4(*8)  8: 4()  9: 4()  10: end", &IIO::Read,
                   &IIO::Unsupported1, &IIO::Unsupported2, &IIO::GetPosition, &IIO::GetSize, &IIO::Unsupported3,
                   &IIO::NoOperation);
 }
@@ -134,6 +180,9 @@ TEST(BinaryInterfaceTest, IdsAndCodesKeepTheirValues) {
                   {app_core::IStorageState::iid, app_core::IUpdateServices::iid, app_core::IStorageRestorer::iid,
                    app_core::handmadeMethodId},
                   {0x122d3d95, 0x84b5bc07, 0x868fc331, 1001});
+
+    ExpectNumbers("an interface that stays on one side", {IsLocalInterface(0x1ebc8213), IsLocalInterface(0x3d9008f7)},
+                  {true, true});
 
     using Node = rope_v1::Node;
     ExpectNumbers("a flag, a level or a stream",
@@ -190,39 +239,36 @@ std::size_t Address(const void* place) {
 }
 
 TEST(BinaryInterfaceTest, MembersKeepTheirPlaces) {
-    ExpectNumbers("FieldEntry",
-                  {offsetof(FieldEntry, kind), offsetof(FieldEntry, name), offsetof(FieldEntry, flags),
-                   offsetof(FieldEntry, offset), offsetof(FieldEntry, size), offsetof(FieldEntry, reference)},
-                  {0, 8, 16, 20, 24, 48});
-    ExpectNumbers("TypeReference",
-                  {offsetof(TypeReference, kind), offsetof(TypeReference, flags), offsetof(TypeReference, size),
-                   offsetof(TypeReference, inner), offsetof(TypeReference, slot), offsetof(TypeReference, operations)},
-                  {0, 8, 16, 24, 32, 40});
-    ExpectNumbers("TypeDescriptor",
-                  {offsetof(TypeDescriptor, id), offsetof(TypeDescriptor, name), offsetof(TypeDescriptor, size),
-                   offsetof(TypeDescriptor, fields), offsetof(TypeDescriptor, operations)},
-                  {0, 8, 16, 24, 32});
+    ExpectMembers("FieldEntry", "0: 4  8: *1  16: 4  20: 4  24: 4  48: *void  64: end", &FieldEntry::kind,
+                  &FieldEntry::name, &FieldEntry::flags, &FieldEntry::offset, &FieldEntry::size,
+                  &FieldEntry::reference);
+    ExpectMembers("TypeReference",
+                  "0: 8  8: 8  16: 8  24: *void  32: **yva::TypeDescriptor  40: *yva::SerObjDescriptorHelper  48: end",
+                  &TypeReference::kind, &TypeReference::flags, &TypeReference::size, &TypeReference::inner,
+                  &TypeReference::slot, &TypeReference::operations);
+    ExpectMembers("TypeDescriptor",
+                  "0: 8  8: *1  16: 8  24: *yva::FieldEntry  32: *yva::SerObjDescriptorHelper  40: end",
+                  &TypeDescriptor::id, &TypeDescriptor::name, &TypeDescriptor::size, &TypeDescriptor::fields,
+                  &TypeDescriptor::operations);
     using Node = rope_v1::Node;
-    ExpectNumbers("Node",
-                  {offsetof(Node, begin), offsetof(Node, end), offsetof(Node, visit), offsetof(Node, context),
-                   offsetof(Node, streamWord)},
-                  {0, 8, 16, 24, 32});
-    ExpectNumbers("ISerializer::Target",
-                  {offsetof(ISerializer::Target, object), offsetof(ISerializer::Target, type),
-                   offsetof(ISerializer::Target, owner)},
-                  {0, 8, 16});
-    ExpectNumbers("FactoryEntry",
-                  {offsetof(FactoryEntry, factory), offsetof(FactoryEntry, index), offsetof(FactoryEntry, iid)},
-                  {0, 8, 12});
-    ExpectNumbers("CreationContext", {offsetof(CreationContext, record), offsetof(CreationContext, kind)}, {0, 8});
-    ExpectNumbers(
-        "CreationRecord",
-        {offsetof(CreationRecord, locator), offsetof(CreationRecord, allocator), offsetof(CreationRecord, tracer),
-         offsetof(CreationRecord, serializer), offsetof(CreationRecord, thirdService),
-         offsetof(CreationRecord, connection), offsetof(CreationRecord, marshaller), offsetof(CreationRecord, provider),
-         offsetof(CreationRecord, attributes)},
-        {0, 8, 16, 24, 32, 40, 48, 56, 64});
-    ExpectNumbers("TraceRecord", {offsetof(TraceRecord, buffer), offsetof(TraceRecord, tracer)}, {0, 8});
+    ExpectMembers("Node",
+                  "0: *void  8: *void  16: *void (yva::rope_v1::IChunkVisitor*, yva::rope_v1::Node const*, unsigned "
+                  "int const*)  24: 8  32: 4  40: end",
+                  &Node::begin, &Node::end, &Node::visit, &Node::context, &Node::streamWord);
+    ExpectMembers("ISerializer::Target", "0: *void  8: *yva::TypeDescriptor  16: *yva::IObject  24: end",
+                  &ISerializer::Target::object, &ISerializer::Target::type, &ISerializer::Target::owner);
+    ExpectMembers("FactoryEntry", "0: yva::intrusive_ptr<yva::remoting::IProxyStubFactory>  8: 4  12: 4  16: end",
+                  &FactoryEntry::factory, &FactoryEntry::index, &FactoryEntry::iid);
+    ExpectMembers("CreationContext", "0: *yva::remoting::CreationRecord  8: 4  16: end", &CreationContext::record,
+                  &CreationContext::kind);
+    ExpectMembers("CreationRecord",
+                  "0: *yva::IServiceLocator  8: *yva::IAllocator  16: *yva::ITracer  24: *yva::remoting::ISerializer  "
+                  "32: *yva::IObject  40: *yva::remoting::IConnection  48: *yva::remoting::IObjectMarshaller  "
+                  "56: *yva::IMetaInfoProvider  64: 4  72: end",
+                  &CreationRecord::locator, &CreationRecord::allocator, &CreationRecord::tracer,
+                  &CreationRecord::serializer, &CreationRecord::thirdService, &CreationRecord::connection,
+                  &CreationRecord::marshaller, &CreationRecord::provider, &CreationRecord::attributes);
+    ExpectMembers("TraceRecord", "0: *1  8: *yva::ITracer  16: end", &TraceRecord::buffer, &TraceRecord::tracer);
 
     host::Allocator allocator;
     auto vector = vector_t<std::uint8_t>::WithRoom(4, abi_v1_allocator(&allocator));
@@ -242,26 +288,25 @@ TEST(BinaryInterfaceTest, TypesOfComponentsThatAreWrittenByHandStayAsTheyAre) {
     using namespace amsi;
     using namespace ui_services;
     using feature_services::InstallationFailure;
-    ExpectNumbers("SizeLimits",
-                  {offsetof(SizeLimits, first), offsetof(SizeLimits, second), offsetof(SizeLimits, third),
-                   offsetof(SizeLimits, limit), offsetof(SizeLimits, fourth)},
-                  {0, 1, 2, 3, 7});
-    ExpectNumbers("TimeLimits",
-                  {offsetof(TimeLimits, first), offsetof(TimeLimits, limit), offsetof(TimeLimits, second),
-                   offsetof(TimeLimits, third), offsetof(TimeLimits, fourth)},
-                  {0, 1, 5, 6, 7});
+    ExpectMembers("SizeLimits", "0: 1  1: 1  2: 1  3: 4  7: 1  8: end", &SizeLimits::first, &SizeLimits::second,
+                  &SizeLimits::third, &SizeLimits::limit, &SizeLimits::fourth);
+    ExpectMembers("TimeLimits", "0: 1  1: 4  5: 1  6: 1  7: 1  8: end", &TimeLimits::first, &TimeLimits::limit,
+                  &TimeLimits::second, &TimeLimits::third, &TimeLimits::fourth);
     ExpectNumbers("the first values of SizeLimits and TimeLimits", {Words(SizeLimits())[0], Words(TimeLimits())[0]},
                   {0x64010000, 0x0001000000000000});
-    ExpectNumbers("ScanEntry", {offsetof(ScanEntry, text), offsetof(ScanEntry, flag)}, {0, 48});
-    ExpectNumbers("InstallationFailure",
-                  {offsetof(InstallationFailure, first), offsetof(InstallationFailure, second),
-                   offsetof(InstallationFailure, third)},
-                  {0, 48, 96});
-    ExpectNumbers("OneText", {offsetof(OneText, number), offsetof(OneText, text)}, {0, 8});
-    ExpectNumbers("TwoTexts", {offsetof(TwoTexts, number), offsetof(TwoTexts, texts), offsetof(TwoTexts, secondNumber)},
-                  {0, 8, 104});
-    ExpectNumbers("SixTexts", {offsetof(SixTexts, number), offsetof(SixTexts, texts)}, {0, 8});
-    ExpectNumbers("ListWithNumbers", {offsetof(NumberList, entries), offsetof(NumberList, numbers)}, {0, 32});
+    ExpectMembers("ScanEntry", "0: yva::types::basic_string_t<char16_t>  48: 1  56: end", &ScanEntry::text,
+                  &ScanEntry::flag);
+    ExpectMembers("InstallationFailure",
+                  "0: yva::types::basic_string_t<char16_t>  48: yva::types::basic_string_t<char16_t>  96: 8  104: end",
+                  &InstallationFailure::first, &InstallationFailure::second, &InstallationFailure::third);
+    ExpectMembers("OneText", "0: 4  8: yva::types::basic_string_t<char>  56: end", &OneText::number, &OneText::text);
+    ExpectMembers("TwoTexts", "0: 4  8: yva::types::basic_string_t<char> [2]  104: 4  112: end", &TwoTexts::number,
+                  &TwoTexts::texts, &TwoTexts::secondNumber);
+    ExpectMembers("SixTexts", "0: 4  8: yva::types::basic_string_t<char> [6]  296: end", &SixTexts::number,
+                  &SixTexts::texts);
+    ExpectMembers("ListWithNumbers",
+                  "0: yva::types::vector_t<unsigned long>  32: yva::types::vector_t<unsigned long>  64: end",
+                  &NumberList::entries, &NumberList::numbers);
 }
 
 }  // namespace

@@ -76,8 +76,8 @@ result_t SerializedArguments::Write(const ArgumentSlot* arguments, const TypeDes
 result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
     // Many replies say only that all went well. If the serializer writes that as zeros, the reply takes no memory.
     if (size_ <= sizeof(zeros) && std::ranges::count(bytes(), 0) == size_) return reply.AppendConstant({zeros, size_});
-    // A reply that keeps the block also keeps a reference to the host's allocator. All threads would count there, and
-    // wait for each other much longer than copying takes.
+    // A reply that keeps the block also keeps a reference to the host's allocator. All threads would change that one
+    // counter, and wait for each other much longer than copying takes.
     constexpr std::uint32_t large = 4096;
     if (size_ <= large) return reply.AppendCopy(bytes());
     return reply.AppendBlock(std::exchange(data_, nullptr), size_, supplies_.allocator.get());

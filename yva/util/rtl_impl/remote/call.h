@@ -79,7 +79,7 @@ struct ArgumentMarshalContext {
     void* const memory;            // signature.storageSize bytes: room for a value of each argument
     std::uint32_t nullFlags = 0;   // of the last message; bit i: argument i was a null pointer
     result_t answer = result::Ok;  // of the method
-    std::uint32_t built = 0;       // bit i: the room of the i-th argument has a value that needs to be destroyed
+    std::uint32_t built = 0;       // bit i: the room of signature.arguments[i] has a value to destroy
     bool complete = false;         // where the call is made: the whole reply is there, and good
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
