@@ -127,11 +127,12 @@ public:
         if (state_ != State::Kept) return {};
         return text_;
     }
-    // Returns the text that counts from now on, which may be that of another thread. A text without room isn't kept.
+    // Returns the text that counts from now on, which may be that of another thread. A longer text is cut: no registry
+    // has such a key.
     std::u16string Keep(const std::u16string& text) {
         State none = State::None;
-        if (text.size() < std::size(text_) && state_.compare_exchange_strong(none, State::Written)) {
-            text.copy(text_, text.size());
+        if (state_.compare_exchange_strong(none, State::Written)) {
+            text.copy(text_, std::size(text_) - 1);
             state_ = State::Kept;
         }
         return Get().value_or(text);
