@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <string_view>
 #include <system_error>
@@ -29,12 +30,18 @@ constexpr std::int32_t normalPage = 5;
 // of its value. The 1 means that the id is that of a thread.
 constexpr int ioClassShift = 13, ioNoClass = 0, ioIdle = 3, ioThread = 1;
 
+struct File {
+    explicit File(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    ~File() { close(number); }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+
+    const int number;
+};
+
 // The rest of the first line that starts like this; empty if there is no such line or no such file.
 std::string FindInFile(const std::string& path, const std::string& start) {
-    const struct File {
-        ~File() { close(number); }
-        int number;
-    } file{open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    const File file(path);
     const auto fail = [&] { throw std::system_error(errno, std::generic_category(), path); };
     if (file.number < 0) {
         if (errno == ENOENT) return {};
@@ -96,6 +103,16 @@ std::optional<std::uint32_t> GetFileState(const std::string& path, int milliseco
                                    static_cast<std::uint64_t>(changed)};
     const auto hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(state), sizeof(state)});
     return static_cast<std::uint32_t>(hash) | 1;  // never that of a missing file
+}
+
+bool IsCutShort(const std::string& library) {
+    const File file(library);
+    ElfW(Ehdr) header;
+    struct stat state;
+    if (read(file.number, &header, sizeof(header)) != sizeof(header) || fstat(file.number, &state) != 0) return false;
+    // The table of sections is the last thing in a library.
+    const std::uint64_t end = header.e_shoff + std::uint64_t{header.e_shnum} * header.e_shentsize;
+    return std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0 && end > static_cast<std::uint64_t>(state.st_size);
 }
 
 Library::Library(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {}

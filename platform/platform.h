@@ -22,6 +22,9 @@ std::string RegistryFile();
 // is no state if the file has changed within the last so many milliseconds, or if this thread can't see it.
 std::optional<std::uint32_t> GetFileState(const std::string& path, int milliseconds);
 
+// Whether the end of a library is missing, because somebody is still copying it. Loading it would end the process.
+bool IsCutShort(const std::string& library);
+
 // Keeps a library loaded as long as it exists. False if the library can't be loaded.
 class Library {
 public:

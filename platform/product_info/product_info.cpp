@@ -94,7 +94,7 @@ std::optional<ProductInformation> LoadProductInformation() {
     const std::string path = ProductInfoPath();
     constexpr int installing = 1000;
     const std::optional<std::uint32_t> state = GetFileState(path, installing);
-    if (!state) return {};
+    if (!state || IsCutShort(path)) return {};
     if (*state == 0) return ProductInformation();  // without waiting for the loader
     const Library library(path);
     if (!library) return ProductInformation();

@@ -30,7 +30,7 @@ static_assert(sizeof(ProductInformation) == 1480 && offsetof(ProductInformation,
 
 // Gets the record from "product_info.dll", which lies beside the module. If that library isn't there or can't be
 // loaded, the built-in values hold. If it refuses, throws CheckResultFailedException. Nothing if the library has just
-// changed: an installer may still be copying it, and loading half of it ends the process.
+// changed or lacks its end: an installer may still be copying it, and loading half of it would end the process.
 std::optional<ProductInformation> LoadProductInformation();
 
 // A value of the environment. If the name has placeholders, %NAME%, the value is the name with their values in it.

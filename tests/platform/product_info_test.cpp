@@ -213,6 +213,8 @@ TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
         std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
         std::filesystem::resize_file(copy, std::filesystem::file_size(copy) / 2);
         bool isRight = DefaultConnectionTimeLimit() == 120000 && !IsSettled();
+        WaitFor(copy);  // as if the installer were slow
+        isRight &= DefaultConnectionTimeLimit() == 120000 && !IsSettled();
         std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
         WaitFor(copy);
         isRight &= DefaultConnectionTimeLimit() == 60000 && IsSettled();
