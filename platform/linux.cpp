@@ -5,7 +5,6 @@
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -90,17 +89,14 @@ void HeapFree(void* block) {
     return "/etc/metainfo/registry";
 }
 
-std::optional<std::uint32_t> GetFileState(const std::string& path, int milliseconds) {
-    constexpr std::int64_t millisecond = 1'000'000;
-    const auto inNanoseconds = [](const timespec& time) { return time.tv_sec * 1000 * millisecond + time.tv_nsec; };
+std::optional<std::uint32_t> GetFileState(const std::string& path, std::chrono::milliseconds time) {
+    using namespace std::chrono;
     struct stat file;
     if (stat(path.c_str(), &file) != 0) return errno == ENOENT ? std::optional(0u) : std::nullopt;
-    timespec now;
-    clock_gettime(CLOCK_REALTIME, &now);
-    const std::int64_t changed = inNanoseconds(file.st_ctim);
-    if (std::abs(inNanoseconds(now) - changed) < milliseconds * millisecond) return {};
+    const nanoseconds changed = seconds(file.st_ctim.tv_sec) + nanoseconds(file.st_ctim.tv_nsec);
+    if (abs(system_clock::now().time_since_epoch() - changed) < time) return {};
     const std::uint64_t state[] = {file.st_dev, file.st_ino, static_cast<std::uint64_t>(file.st_size),
-                                   static_cast<std::uint64_t>(changed)};
+                                   static_cast<std::uint64_t>(changed.count())};
     const auto hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(state), sizeof(state)});
     return static_cast<std::uint32_t>(hash) | 1;  // never that of a missing file
 }
@@ -109,7 +105,9 @@ bool IsCutShort(const std::string& library) {
     const File file(library);
     ElfW(Ehdr) header;
     struct stat state;
-    if (read(file.number, &header, sizeof(header)) != sizeof(header) || fstat(file.number, &state) != 0) return false;
+    if (fstat(file.number, &state) != 0) return false;
+    if (state.st_size == 0) return true;
+    if (read(file.number, &header, sizeof(header)) != sizeof(header)) return false;
     // The table of sections is the last thing in a library.
     const std::uint64_t end = header.e_shoff + std::uint64_t{header.e_shnum} * header.e_shentsize;
     return std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0 && end > static_cast<std::uint64_t>(state.st_size);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -19,8 +20,8 @@ std::string ModuleDirectory();
 std::string RegistryFile();
 
 // The state of a file, as a number: as long as that is the same, so is the content. 0 stands for a missing file. There
-// is no state if the file has changed within the last so many milliseconds, or if this thread can't see it.
-std::optional<std::uint32_t> GetFileState(const std::string& path, int milliseconds);
+// is no state if the file has changed within the given time, or if this thread can't see it.
+std::optional<std::uint32_t> GetFileState(const std::string& path, std::chrono::milliseconds time);
 
 // Whether the end of a library is missing, because somebody is still copying it. Loading it would end the process.
 bool IsCutShort(const std::string& library);

@@ -92,7 +92,7 @@ private:
         ISerializer::Target target{&request, &Request::typeDescriptor, nullptr};
         auto size = static_cast<std::uint32_t>(bytes.size());
         const result_t code = RequireService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
-        intrusive_ptr<IObject>::Adopt(target.owner);
+        if (target.owner) target.owner->Release();
         Check(144, code);
     }
 

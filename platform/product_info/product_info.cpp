@@ -1,6 +1,7 @@
 #include "platform/product_info/product_info.h"
 
 #include <atomic>
+#include <chrono>
 #include <optional>
 #include <system_error>
 
@@ -92,7 +93,7 @@ ProductInformation::ProductInformation() {
 
 std::optional<ProductInformation> LoadProductInformation() {
     const std::string path = ProductInfoPath();
-    constexpr int installing = 1000;
+    constexpr std::chrono::seconds installing(1);
     const std::optional<std::uint32_t> state = GetFileState(path, installing);
     if (!state || IsCutShort(path)) return {};
     if (*state == 0) return ProductInformation();  // without waiting for the loader
@@ -171,7 +172,7 @@ std::uint32_t DefaultConnectionTimeLimit() try {
     static constinit std::atomic<Answer> last;
 
     // The file system's clock ticks every few milliseconds: within a tick, a file can change twice at the same time.
-    constexpr int doubtful = 100;
+    constexpr std::chrono::milliseconds doubtful(100);
     const std::optional<std::uint32_t> registry = GetFileState(RegistryFile(), doubtful);
     const Answer known = last;
     if (registry == known.registry && known.limit != 0) return known.limit;

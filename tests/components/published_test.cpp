@@ -295,7 +295,7 @@ TEST_F(PublishedTest, DefinitionsAreAsHostsKnowThem) {
         if (at.isLost) continue;
         const auto row = std::find(rows.begin() + at.next, rows.end(), id);
         at.isLost = row == rows.end();
-        if (at.isLost) report(" no longer follows " + (at.last.empty() ? "" : at.last + " ") + "in table " + table);
+        if (at.isLost) report(" is no longer in table " + table + (at.last.empty() ? "" : " after " + at.last));
         at.next = row - rows.begin() + 1;
         at.last = name;
     }

@@ -51,7 +51,7 @@ protected:
     }
     // The module relies on a file only when that hasn't changed for a while.
     static void WaitFor(const std::string& path) {
-        const int moment = path == registry ? 100 : 1000;
+        const std::chrono::milliseconds moment(path == registry ? 100 : 1000);
         while (!platform::GetFileState(path, moment)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     void TearDown() override {
@@ -210,12 +210,19 @@ TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
         libraries = testing::TempDir() + "half_a_library" + std::to_string(getpid()) + "/";
         const std::string copy = libraries + "product_info.dll";
         std::filesystem::create_directory(libraries);
-        std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
-        std::filesystem::resize_file(copy, std::filesystem::file_size(copy) / 2);
-        bool isRight = DefaultConnectionTimeLimit() == 120000 && !IsSettled();
-        WaitFor(copy);  // as if the installer were slow
+        const auto copyFile = [&](std::uintmax_t size) {
+            std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
+            std::filesystem::resize_file(copy, size);
+        };
+        const std::uintmax_t size = std::filesystem::file_size(productLibrary);
+        bool isRight = true;
+        for (const std::uintmax_t part : {std::uintmax_t{0}, size / 2}) {
+            copyFile(part);
+            WaitFor(copy);  // as if the installer were slow
+            isRight &= DefaultConnectionTimeLimit() == 120000 && !IsSettled();
+        }
+        copyFile(size);
         isRight &= DefaultConnectionTimeLimit() == 120000 && !IsSettled();
-        std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
         WaitFor(copy);
         isRight &= DefaultConnectionTimeLimit() == 60000 && IsSettled();
         std::filesystem::remove_all(libraries);

@@ -90,7 +90,7 @@ result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlo
     ISerializer::Target target{arguments, list, nullptr};
     auto consumed = static_cast<std::uint32_t>(data.size());
     const result_t code = supplies.serializer->Deserialize(&range, &target, &consumed, ISerializer::ReadArguments);
-    intrusive_ptr<IObject>::Adopt(target.owner);
+    if (target.owner) target.owner->Release();
     if (Succeeded(code)) data = data.subspan(std::min<std::size_t>(consumed, data.size()));
     return code;
 }
