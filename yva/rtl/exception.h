@@ -128,8 +128,8 @@ struct TraceContext {
 // The same, and writes the exception into the trace.
 result_t TraceCurrentException(const TraceContext& context);
 
-// For components: resizes a text without throwing. The result is OutOfMemory if
-// memory runs out, and UnspecifiedError for any other failure.
+// For components: resizes a text without throwing. The result is OutOfMemory if memory runs out, and UnspecifiedError
+// for any other failure.
 result_t TryResizeString(string16_t& text, std::size_t size) noexcept;
 
 // Writes an exception and its causes.
