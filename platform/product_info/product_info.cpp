@@ -95,8 +95,8 @@ std::optional<ProductInformation> LoadProductInformation() {
     const std::string path = ProductInfoPath();
     constexpr std::chrono::seconds installing(1);
     const std::optional<std::uint32_t> state = GetFileState(path, installing);
+    if (state == 0u) return ProductInformation();  // without waiting for the loader
     if (!state || IsCutShort(path)) return {};
-    if (*state == 0) return ProductInformation();  // without waiting for the loader
     const Library library(path);
     if (!library) return ProductInformation();
 
@@ -128,8 +128,8 @@ public:
         if (state_ != State::Kept) return {};
         return text_;
     }
-    // Returns the text that counts from now on, which may be that of another thread. A longer text is cut: no registry
-    // has such a key.
+    // Returns the text that counts from now on, which may be that of another thread. A text without room is cut: no
+    // registry has such a long key.
     std::u16string Keep(const std::u16string& text) {
         State none = State::None;
         if (state_.compare_exchange_strong(none, State::Written)) {
@@ -183,7 +183,7 @@ std::uint32_t DefaultConnectionTimeLimit() try {
 } catch (const yva::CheckResultFailedException&) {
     return usualTimeLimit;  // the product's library refuses now, but perhaps not the next time
 } catch (const std::system_error&) {
-    return usualTimeLimit;  // nor can a file be read now
+    return usualTimeLimit;  // a file can't be read now, but perhaps the next time
 }
 
 }  // namespace platform::product_info
