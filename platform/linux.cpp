@@ -103,14 +103,20 @@ std::optional<std::uint32_t> GetFileState(const std::string& path, std::chrono::
 
 bool IsCutShort(const std::string& library) {
     const File file(library);
-    ElfW(Ehdr) header;
     struct stat state;
     if (fstat(file.number, &state) != 0) return false;
     if (state.st_size == 0) return true;
+    ElfW(Ehdr) header;
     if (read(file.number, &header, sizeof(header)) != sizeof(header)) return false;
-    // The table of sections is the last thing in a library.
-    const std::uint64_t end = header.e_shoff + std::uint64_t{header.e_shnum} * header.e_shentsize;
-    return std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0 && end > static_cast<std::uint64_t>(state.st_size);
+    if (std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return false;
+    for (std::size_t i = 0; i < header.e_phnum; ++i) {
+        ElfW(Phdr) part;
+        if (pread(file.number, &part, sizeof(part), header.e_phoff + i * sizeof(part)) != sizeof(part)) return true;
+        // The loader maps these parts, whether they are there or not.
+        const std::uint64_t end = part.p_type == PT_LOAD ? part.p_offset + part.p_filesz : 0;
+        if (end > static_cast<std::uint64_t>(state.st_size)) return true;
+    }
+    return false;
 }
 
 Library::Library(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {}

@@ -1,5 +1,6 @@
 #include "platform/product_info/product_info.h"
 
+#include <elf.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -210,13 +211,17 @@ TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
         libraries = testing::TempDir() + "half_a_library" + std::to_string(getpid()) + "/";
         const std::string copy = libraries + "product_info.dll";
         std::filesystem::create_directory(libraries);
+        // Without its table of sections, which tools may have moved or removed: the loader doesn't need it.
         const auto copyFile = [&](std::uintmax_t size) {
             std::filesystem::copy_file(productLibrary, copy, std::filesystem::copy_options::overwrite_existing);
+            std::fstream(copy, std::ios::in | std::ios::out)
+                .seekp(offsetof(Elf64_Ehdr, e_shoff))
+                .write("\0\0\0\0\0\0\0", 8);
             std::filesystem::resize_file(copy, size);
         };
         const std::uintmax_t size = std::filesystem::file_size(productLibrary);
         bool isRight = true;
-        for (const std::uintmax_t part : {std::uintmax_t{0}, size / 2}) {
+        for (const std::uintmax_t part : {std::uintmax_t{0}, size / 4}) {
             copyFile(part);
             WaitFor(copy);  // as if the installer were slow
             isRight &= DefaultConnectionTimeLimit() == 120000 && !IsSettled();
