@@ -79,6 +79,24 @@ TEST(RopeTest, RunsOutOfMemoryWithoutAnException) {
     EXPECT_EQ(reader.Assign(rope), OutOfMemory);
 }
 
+// A host makes the pieces as they are visited, and may make others each time.
+TEST(RopeTest, HoldsNoMoreThanItHasRoomFor) {
+    static std::vector<std::string_view> visits;
+    Node rope;
+    rope.visit = [](yva::rope_v1::IChunkVisitor* visitor, const Node*, const std::uint32_t*) {
+        for (int i = 0; i < 6; ++i) Leaf(visits.front()).Accept(*visitor);
+        visits.erase(visits.begin());
+    };
+    for (const std::string_view second : {"ab", "a", "abcdef", ""}) {
+        visits = {"ab", second};
+        SequentialRopeStreamReader reader;
+        ASSERT_EQ(reader.Assign(rope), Ok);
+        std::string all;
+        for (int i = 0; i < 6; ++i) all += second;
+        EXPECT_EQ(ReadAll(reader), all.substr(0, 12));
+    }
+}
+
 TEST(RopeTest, CutsTheTrailingWordOff) {
     const Node spread[] = {Leaf("ab12"), Leaf("3"), Leaf("4")};
     SequentialRopeStreamReader reader;

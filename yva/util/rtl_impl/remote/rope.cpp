@@ -60,7 +60,7 @@ using rope_v1::Node;
 
 result_t SequentialRopeStreamReader::Assign(const Node& rope) {
     rope.Accept(*this);
-    return joined_.empty() && Succeeded(memory_) ? result::Ok : Join();
+    return count_ != tooManyChunks ? result::Ok : Join(rope);
 }
 
 void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) {
@@ -72,32 +72,40 @@ void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uin
         begin += skipped;
     }
     if (begin == end) return;
-    if (count_ == std::size(chunks_)) MoveToJoined();
+    if (count_ >= maximumChunks) return VisitMore(begin, end);
     chunks_[count_++] = {begin, end};
     total_ += end - begin;
 }
 
-// The host's functions call this while Assign waits for them. No exception may pass through them.
-void SequentialRopeStreamReader::MoveToJoined() {
-    if (Succeeded(memory_)) {
-        memory_ = ResultOf([&] {
-            std::size_t size = joined_.size();
-            joined_.resize(total_);
-            for (const Chunk& chunk : std::span(chunks_, count_)) {
-                std::memcpy(&joined_[size], chunk.begin, chunk.size());
-                size += chunk.size();
-            }
-        });
+// The first visit only measures what the chunks have no room for, and the second one copies everything. If the host
+// visits other pieces then, what has no room is left out.
+void SequentialRopeStreamReader::VisitMore(const std::uint8_t* begin, const std::uint8_t* end) {
+    std::size_t size = end - begin;
+    if (!joined_.empty()) {
+        size = std::min(size, joined_.size() - total_);
+        std::memcpy(joined_.begin() + total_, begin, size);
     }
-    count_ = 0;
+    total_ += size;
+    count_ = tooManyChunks;
 }
 
-result_t SequentialRopeStreamReader::Join() {
-    MoveToJoined();
-    chunks_[count_++] = {joined_.begin(), joined_.end()};
-    if (Failed(memory_)) total_ = position_ = 0;
-    Seek(position_);
-    return memory_;
+result_t SequentialRopeStreamReader::Join(const Node& rope) {
+    const std::uint64_t position = position_;
+    auto* block = static_cast<std::uint8_t*>(platform::HeapAllocate(total_));
+    if (block) joined_ = vector_t<std::uint8_t>(block, total_, {});
+    total_ = skipped_ = 0;
+    count_ = tooManyChunks;
+    if (block) rope.Accept(*this);
+    chunks_[0] = {joined_.begin(), joined_.begin() + total_};
+    count_ = 1;
+    Seek(std::min(position, total_));
+    return block ? result::Ok : result::OutOfMemory;
+}
+
+result_t SequentialRopeStreamReader::JoinChunks() {
+    Node leaves[maximumChunks];
+    for (std::size_t i = 0; i < count_; ++i) leaves[i] = Node::Leaf(chunks_[i].begin, chunks_[i].size());
+    return Join(Node::Composite({leaves, count_}));
 }
 
 std::size_t SequentialRopeStreamReader::Read(void* destination, std::size_t size) {
@@ -130,7 +138,7 @@ result_t SequentialRopeStreamReader::Seek(std::uint64_t position) {
 result_t SequentialRopeStreamReader::ReadTrailingWord(std::uint32_t& word) {
     if (remaining() < sizeof(word)) return result::InvalidSize;
     if (chunks_[count_ - 1].size() < sizeof(word)) {
-        if (const result_t code = Join(); Failed(code)) return code;
+        if (const result_t code = JoinChunks(); Failed(code)) return code;
     }
     Chunk& last = chunks_[count_ - 1];
     last.end -= sizeof(word);
@@ -144,7 +152,7 @@ result_t SequentialRopeStreamReader::Rest(std::span<const std::uint8_t>& rest) {
     rest = {};
     if (remaining() == 0) return result::Ok;
     if (remaining() > chunks_[current_].size() - offset_) {
-        if (const result_t code = Join(); Failed(code)) return code;
+        if (const result_t code = JoinChunks(); Failed(code)) return code;
     }
     rest = {chunks_[current_].begin + offset_, remaining()};
     return result::Ok;

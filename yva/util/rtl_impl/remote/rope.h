@@ -111,21 +111,22 @@ private:
     };
 
     void Visit(const std::uint8_t* begin, const std::uint8_t* end, std::uint32_t streamWord) final;
-    // Few messages need these. Both stay functions of their own, because inline they would slow down all others.
-    [[gnu::cold, gnu::noinline]] void MoveToJoined();  // copies the chunks behind what is joined already
-    [[gnu::cold, gnu::noinline]] result_t Join();      // makes one chunk of all data
+    // Few messages need these. They stay functions of their own, because inline they would slow down all others.
+    [[gnu::cold, gnu::noinline]] result_t Join(const rope_v1::Node& rope);  // makes one chunk of all data
+    [[gnu::cold, gnu::noinline]] result_t JoinChunks();
+    [[gnu::cold, gnu::noinline]] void VisitMore(const std::uint8_t* begin, const std::uint8_t* end);
     void Skip(std::size_t size);
 
-    // Most messages are one or two chunks. Where there are more than four, they are joined while they are gathered.
-    Chunk chunks_[4];
+    // Most messages are one or two chunks. Where there are more than four, a second visit joins them.
+    static constexpr std::size_t maximumChunks = 4, tooManyChunks = 5;
+    Chunk chunks_[maximumChunks];
     std::size_t count_ = 0;
     vector_t<std::uint8_t> joined_;
     std::uint64_t position_ = 0;
     std::size_t current_ = 0;  // the chunk where the reader is, and how much of it is read
     std::size_t offset_ = 0;
     std::uint64_t total_ = 0;
-    std::uint64_t skipped_ = 0;     // only for Assign: how many bytes are still to be skipped
-    result_t memory_ = result::Ok;  // whether there was enough to join the chunks
+    std::uint64_t skipped_ = 0;  // during a visit: how many bytes are still to be skipped
 };
 
 // A stream of bytes, as the rest of the product knows it.
