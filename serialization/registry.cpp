@@ -4,7 +4,7 @@ namespace yva {
 
 result_t TypeDescriptorStaticRegistry::EnumerateSerIds(vector_t<std::uint32_t>* ids) {
     if (!ids) return result::InvalidArgument;
-    return ResultOf([&] {
+    return ResultOfFilling([&] {
         ids->reserve(table_.rows.size());
         for (const TypeDescriptor* row : table_.rows) ids->push_back(static_cast<std::uint32_t>(row->id));
     });

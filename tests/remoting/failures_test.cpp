@@ -506,6 +506,26 @@ TEST_F(FailuresTest, OfARecordThatTheSerializerMade) {
     EXPECT_EQ(owner.references(), 1u);
 }
 
+// Whatever the host's allocator throws, there is no memory.
+TEST_F(FailuresTest, OfAnAllocatorThatThrowsAreThoseOfMemory) {
+    struct : host::Service<yva::IAllocator> {
+        void* Allocate(std::uint64_t) override { throw 5; }
+        void* Unused() override { return nullptr; }
+        void Free(void*) override {}
+    } allocator;
+    yva::vector_t<std::uint32_t> ids{yva::abi_v1_allocator(&allocator)};
+    yva::intrusive_ptr<yva::IStructMetaInfoRegistry> registry;
+    ASSERT_EQ(test::module.Create(host_.locator, host_.components()[0].registries[0].classId, registry), Ok);
+    EXPECT_EQ(registry->EnumerateSerIds(&ids), OutOfMemory);
+
+    Resolver resolver;
+    yva::intrusive_ptr<IObjectStub2> stub;
+    Stub(IShellLinkResolver::iid, &resolver)->QueryInterface(IObjectStub2::iid, stub.Receive());
+    const std::uint8_t request[8] = {};
+    yva::vector_t<std::uint8_t> reply{yva::abi_v1_allocator(&allocator)};
+    EXPECT_EQ(stub->Invoke(0, request, sizeof(request), &reply, static_cast<IConnection*>(&connection_)), OutOfMemory);
+}
+
 // Without a service, everything that doesn't need it still works.
 TEST_F(FailuresTest, OfAServiceThatIsNotThere) {
     using namespace std::literals;

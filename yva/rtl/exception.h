@@ -151,4 +151,15 @@ result_t ResultOf(const Function& function) noexcept {
     }
 }
 
+// Fills a text or a vector of a host. Whatever its allocator throws, the result is OutOfMemory.
+template <class Function>
+result_t ResultOfFilling(const Function& fill) noexcept {
+    try {
+        fill();
+        return result::Ok;
+    } catch (...) {
+        return result::OutOfMemory;
+    }
+}
+
 }  // namespace yva

@@ -101,10 +101,10 @@ string8_t Narrow(std::u16string_view wide) {
 }
 
 result_t CopyWideRange(std::u16string_view wide, string16_t& text) {
-    return ResultOf([&] { text.assign(wide); });
+    return ResultOfFilling([&] { text.assign(wide); });
 }
 result_t CopyWideRange(std::u16string_view wide, std::wstring& text) {
-    return ResultOf([&] { text.assign(wide.begin(), wide.end()); });
+    return ResultOfFilling([&] { text.assign(wide.begin(), wide.end()); });
 }
 
 std::size_t WriteUnsigned(string16_t& text, const FormatSpec& spec, std::uint32_t value, std::u16string_view prefix) {

@@ -182,7 +182,7 @@ result_t ReadStreamToVector(const Node& rope, vector_t<std::uint8_t>& data) {
     SequentialRopeStreamReader reader;
     const result_t code = reader.Assign(rope);
     if (Failed(code)) return code;
-    return ResultOf([&] {
+    return ResultOfFilling([&] {
         data.resize(reader.total());
         reader.Read(data.data(), data.size());
     });
