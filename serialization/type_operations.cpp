@@ -1,8 +1,12 @@
 #include "serialization/type_operations.h"
 
+#include <cstring>
+
 namespace yva {
 
 void SerObjDescriptorImpl::Construct(void* memory, const void* source) const {
+    // This clears the gaps between members, too: a host may send a plain record as bytes.
+    if (!source) std::memset(memory, 0, size_);
     function_(source ? Operation::Copy : Operation::Default, memory, const_cast<void*>(source));
 }
 

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <memory>
 
 #include "components/app_core/services.h"
 #include "components/performance_tools/performance_tools.h"
@@ -100,6 +103,23 @@ TEST_F(RecordsTest, EveryTypeIsCopiedAssignedMovedAndDestroyedWithoutLoss) {
         }
         EXPECT_EQ(allocator.blocks(), 0);
         EXPECT_EQ(allocator.references(), 0u);
+    }
+}
+
+// A host may send a plain record as bytes, and those between its members may not tell what was there before.
+TEST_F(RecordsTest, ANewRecordHasNoOldMemory) {
+    for (const yva::TypeDescriptor* type : test::AllTypes(host_)) {
+        std::vector<bool> isOld(type->size, true);
+        for (const int old : {0x00, 0x55, 0xff}) {
+            const std::unique_ptr<void, decltype(&std::free)> memory(std::malloc(type->size), std::free);
+            std::memset(memory.get(), old, type->size);
+            type->operations->Construct(memory.get(), nullptr);
+            for (std::size_t i = 0; i < type->size; ++i) {
+                isOld[i] = isOld[i] && static_cast<std::uint8_t*>(memory.get())[i] == old;
+            }
+            type->operations->Destroy(memory.get());
+        }
+        EXPECT_EQ(std::ranges::count(isOld, true), 0) << type->name;
     }
 }
 
