@@ -17,20 +17,20 @@ namespace yva::remoting {
 
 // One argument of a call. Where the call is made, the fields hold
 //
-//                             value                      word                         handle, owner or place
+//                             value                      word                         handle or owner
 //     number, text, vector    the caller's variable      -                            -
 //     value by T*             the same, or a stand-in    whether it is there          -
 //     range, view, text8      the first element          the end, or the length       -
 //     record, also by T*      the caller's record        its type id                  owner
 //     any                     the caller's holder        the type id of its record    -
-//     any_ref                 the caller's, or a copy    the type id of its record    place, if it comes back
-//     owned<T>*               a new holder               the type id of its record    place
+//     any_ref                 the caller's, or a copy    the type id of its record    -
+//     owned<T>*               a new holder               the type id of its record    -
 //     interface, in           the object                 -                            handle
 //     interface, out          the caller's place         the object that came back    handle
 //
 // Where the call is served, every argument has a value of the type Transfer::Kept in the memory of the call:
 //
-//                             value                      word                         handle, owner or place
+//                             value                      word                         handle or owner
 //     value by T*             the value                  whether the target gets it   -
 //     out any, any_ref or
 //     owned<T>*               the value                  the type id that is wanted   -
@@ -44,7 +44,6 @@ struct ArgumentSlot {
     union {
         std::uint64_t handle;  // stands for an object on the way
         IObject* owner;        // null, or what keeps a record alive that the serializer has made
-        void* place;           // where the caller wants what comes back, once it is known to be good
     };
 };
 // A record travels as a slot: its address, its type id and its owner.
@@ -177,7 +176,7 @@ struct ValueTransfer {
 template <class T>
 struct Transfer : ValueTransfer<T> {};
 
-// What the serving side keeps of a record. It starts with the record's address: forms.cpp relies on that.
+// What the serving side keeps of a record. It starts with the reference: forms.cpp relies on that.
 template <class T>
 struct KeptRecord {
     any_ref_t reference{&record, T::serid, {}};

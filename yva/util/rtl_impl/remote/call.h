@@ -80,7 +80,9 @@ struct ArgumentMarshalContext {
     std::uint32_t nullFlags = 0;   // of the last message; bit i: argument i was a null pointer
     result_t answer = result::Ok;  // of the method
     std::uint32_t built = 0;       // bit i: the room of signature.arguments[i] has a value to destroy
-    bool complete = false;         // where the call is made: the whole reply is there, and good
+    // Where the call is made:
+    bool complete = false;                        // the whole reply is there, and good
+    void* callersVariable[1 + maximumArguments];  // for the forms whose slot can lead to another one
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     // Builds a value in the argument's room. It lives as long as the call.

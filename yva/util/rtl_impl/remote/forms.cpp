@@ -101,17 +101,16 @@ using Call = ArgumentMarshalContext;
 using Argument = RemoteArgument3;
 using Slot = ArgumentSlot;
 
-// A record by reference is never missing: not for the target, nor for the caller
-// of a method that has succeeded. The reply has to be read into the caller's own
-// record, so its address is kept at the start of the argument's room meanwhile.
+// A record by reference is never missing: not for the target, nor for the caller of a method that has succeeded. The
+// reply has to be read into the caller's own record.
 constexpr ArgumentForm record = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
-        *static_cast<void**>(call.Room(argument)) = slot.value;
+        call.callersVariable[argument.position] = slot.value;
         return result::Ok;
     };
     form.receive = [](Call& call, const Argument& argument, Slot& slot) {
-        const void* wanted = *static_cast<void**>(call.Room(argument));
+        const void* wanted = call.callersVariable[argument.position];
         const bool isRead = argument.direction == In || !wanted || slot.value == wanted;
         return isRead || Failed(call.answer) ? result::Ok : result::InvalidResult;
     };
@@ -145,7 +144,7 @@ constinit const ArgumentForm nullableRecord = [] {
         if (isNull && !call.supplies.NullsSupported()) {
             if (argument.direction != Out) return RefuseToPassNull(call);
             const auto& unseen = *static_cast<any_ref_t*>(call.Construct(argument));
-            slot = {unseen.record, unseen.typeId, {0}};  // the room starts with this address already
+            slot = {unseen.record, unseen.typeId, {0}};
         }
         if (isNull) call.MarkNull(argument);
         return record.send(call, argument, slot);
@@ -200,24 +199,24 @@ constinit const ArgumentForm anyReference = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
         if (argument.direction == In) return result::Ok;
-        slot.place = slot.value;
-        const auto& callers = *static_cast<any_ref_t*>(slot.place);
+        call.callersVariable[argument.position] = slot.value;
+        const auto& callers = *static_cast<any_ref_t*>(slot.value);
         auto& kept = *static_cast<KeptReference*>(call.Construct(argument));
         kept.reference = {callers.record, callers.serid(), {}};
         slot.value = &kept.reference;
         return result::Ok;
     };
-    form.receive = [](Call&, const Argument& argument, Slot& slot) {
+    form.receive = [](Call& call, const Argument& argument, Slot& slot) {
         if (argument.direction == In) return result::Ok;
         const auto& reference = *static_cast<any_ref_t*>(slot.value);
-        const auto& callers = *static_cast<any_ref_t*>(slot.place);
+        const auto& callers = *static_cast<any_ref_t*>(call.callersVariable[argument.position]);
         const bool isSame = reference.record == callers.record && reference.serid() == callers.serid();
         return isSame || !reference.record ? result::Ok : result::InvalidResult;
     };
     form.finish = [](Call& call, const Argument& argument, Slot& slot) {
         if (!call.complete || argument.direction == In) return;
         const auto& reference = *static_cast<any_ref_t*>(slot.value);
-        if (!reference.record) *static_cast<any_ref_t*>(slot.place) = {};
+        if (!reference.record) *static_cast<any_ref_t*>(call.callersVariable[argument.position]) = {};
     };
     form.accept = [](Call& call, const Argument& argument, Slot& slot) {
         const result_t code = AcceptAnyRecord(call, argument, slot);
@@ -245,7 +244,7 @@ constinit const ArgumentForm ownedRecord = [] {
     ArgumentForm form;
     form.send = [](Call& call, const Argument& argument, Slot& slot) {
         if (!slot.value) return result::InvalidArgument;
-        slot.place = slot.value;
+        call.callersVariable[argument.position] = slot.value;
         slot.value = call.Construct(argument);
         return result::Ok;
     };
@@ -256,8 +255,10 @@ constinit const ArgumentForm ownedRecord = [] {
         const bool fits = record.descriptor() ? record.descriptor()->Is(wanted) : wanted == argument.id;
         return fits || !record.object() ? result::Ok : result::InvalidResult;
     };
-    form.finish = [](Call& call, const Argument&, Slot& slot) {
-        if (call.complete) *static_cast<any_struct_t*>(slot.place) = std::move(*static_cast<any_struct_t*>(slot.value));
+    form.finish = [](Call& call, const Argument& argument, Slot& slot) {
+        if (!call.complete) return;
+        *static_cast<any_struct_t*>(call.callersVariable[argument.position]) =
+            std::move(*static_cast<any_struct_t*>(slot.value));
     };
     form.accept = AcceptAnyRecord;
     form.answer = [](Call& call, const Argument& argument, Slot& slot) {
