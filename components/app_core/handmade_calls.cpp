@@ -17,7 +17,7 @@ result_t ReceiveObject(IConnection& connection, std::uint64_t handle, std::uint3
     if (place) {
         code = ResultOf([&] {
             intrusive_ptr<IObjectHandles> handles;
-            result_t made = connection.QueryInterface(IObjectHandles::iid, handles.Receive());
+            result_t made = GetInterface(connection, handles);
             if (Succeeded(made) && handles) made = handles->CreateProxy(handle, &connection, iid, &object);
             return Succeeded(made) && !object ? result::InterfaceNotSupported : made;
         });

@@ -42,9 +42,7 @@ private:
         std::memcpy(numbers, request.data(), sizeof(numbers));
         if (IsLocalInterface(numbers[2])) return result::NotSupported;
         intrusive_ptr<IObjectHandles> handles;
-        if (const result_t code = context.QueryInterface(IObjectHandles::iid, handles.Receive()); Failed(code)) {
-            return code;
-        }
+        if (const result_t code = GetInterface(context, handles); Failed(code)) return code;
         if (!handles) return result::InterfaceNotSupported;
         intrusive_ptr<IObject> object;
         const result_t code = static_cast<IAppCore_6e7dd29e*>(target())->Method0(

@@ -74,7 +74,8 @@ private:
     result_t Serve(std::span<const std::uint8_t> bytes, ObjectReply& answer, IObject& context) override try {
         const auto handles = RequireInterface<IObjectHandles>(context);
         Request request;
-        Deserialize(bytes, request);
+        Check(144,
+              Deserialize(RequireService<ISerializer>(locator()).get(), &request, &Request::typeDescriptor, bytes));
         const intrusive_ptr<IObject> storage = RestoreStorage(request.storageState);
         intrusive_ptr<IAppCore_ea688d48> update;
         const result_t code = static_cast<IUpdateController*>(target())->Method0(
@@ -87,15 +88,6 @@ private:
         return result::ReplyFailed;
     }
 
-    void Deserialize(std::span<const std::uint8_t> bytes, Request& request) const {
-        const ByteRange data{bytes.data(), bytes.data() + bytes.size()};
-        ISerializer::Target target{&request, &Request::typeDescriptor, nullptr};
-        auto size = static_cast<std::uint32_t>(bytes.size());
-        const result_t code = RequireService<ISerializer>(locator())->Deserialize(&data, &target, &size, 0);
-        if (target.owner) target.owner->Release();
-        Check(144, code);
-    }
-
     // An empty state means that the caller gave no storage.
     intrusive_ptr<IObject> RestoreStorage(const vector_t<std::uint8_t>& state) const {
         intrusive_ptr<IObject> storage;
@@ -103,7 +95,7 @@ private:
         const auto services = RequireInterface<IUpdateServices>(*target());
         const auto restorer = RequireService<IStorageRestorer>(services.get());
         const ByteRange data{state.begin(), state.end()};
-        Check(150, restorer->Restore(&data, storage.Receive()));
+        Check(150, storage.ReceiveFrom([&](void** out) { return restorer->Restore(&data, out); }));
         if (!storage) throw CheckFailedException(file, 150);
         return storage;
     }

@@ -30,6 +30,9 @@ std::string Refused(const std::string& iid) {
     return "BadQueryInterfaceException - iid:" + iid + ". At yva/rtl/objclient(149) ";
 }
 
+// What a service leaves in its out parameter when it fails. Whoever uses it ends the process.
+void* const garbage = reinterpret_cast<void*>(8);
+
 template <class Interface>
 struct Object : host::Service<Interface> {
     // Gives itself out through an out argument.
@@ -57,6 +60,7 @@ struct Restorer final : Object<IStorageRestorer> {
     result_t Restore(const ByteRange* state, void** out) override {
         EXPECT_EQ(std::vector(state->begin, state->end), (std::vector<std::uint8_t>{1, 2, 3}));
         if (restored == Ok) storage.GiveTo(reinterpret_cast<IStorageState**>(out));
+        if (yva::Failed(restored)) *out = garbage;
         return restored;
     }
     Storage storage;
@@ -65,10 +69,12 @@ struct Restorer final : Object<IStorageRestorer> {
 
 struct Services final : Object<IUpdateServices> {
     result_t GetService(std::uint32_t iid, std::uint32_t, void** out) override {
-        return isEmpty ? (*out = nullptr, Ok) : restorer.QueryInterface(iid, out);
+        if (found == Ok) return restorer.QueryInterface(iid, out);
+        *out = yva::Failed(found) ? garbage : nullptr;
+        return found;
     }
     Restorer restorer;
-    bool isEmpty = false;  // reports success but returns nothing
+    result_t found = Ok;  // False: reports success but returns nothing
 };
 
 // Answers as the test wants, and gives out its update even if it fails.
@@ -117,7 +123,7 @@ struct Wire final : host::ConnectionBase {
     explicit Wire(IConnection& to) : connection(to) {}
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         if (iid == hidden && throws) throw std::bad_alloc();
-        return iid == hidden ? (*out = nullptr, yva::result::InterfaceNotSupported)
+        return iid == hidden ? (*out = garbage, yva::result::InterfaceNotSupported)
                              : connection.QueryInterface(iid, out);
     }
     result_t SendReceive(std::uint64_t handle, std::uint16_t method, std::uint64_t size, const std::uint8_t* data,
@@ -215,12 +221,18 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerReportsWhatWentWrong) {
          CallFailed,
          0,
          {stubSays + denied + "150) ", proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
-        {[&] { controller_.services.isEmpty = true; },
+        {[&] { controller_.services.found = yva::result::False; },
          &storage_,
          CallFailed,
          0,
          {stubSays + "GetInterfaceException - 0x80000001 (Interface not supported): iid:868fc331. At "
                      "yva/rtl/objclient(113) ",
+          proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
+        {[&] { controller_.services.found = Code(0x80000045); },
+         &storage_,
+         CallFailed,
+         0,
+         {stubSays + "GetInterfaceException - 0x80000045 (Access denied): iid:868fc331. At yva/rtl/objclient(113) ",
           proxySays + checkFailed + "0x80020226 (Unknown result code)" + atLine + "98) "}},
         {[&] {
              controller_.hasUpdate = false;  // nobody could give back a handle that doesn't arrive
@@ -243,7 +255,7 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerReportsWhatWentWrong) {
         controller_.answer = storage_.saved = controller_.services.restorer.restored = Ok;
         controller_.calls = 0;
         controller_.hasUpdate = true;
-        controller_.services.isEmpty = false;
+        controller_.services.found = Ok;
         wire_.hidden = 1;
         wire_.replySize = 16;
         each.arrange();

@@ -293,7 +293,7 @@ TEST_F(ArgumentsTest, CanBeWrittenAndReadAsBytes) {
         std::uint32_t readNumber = 0;
         ArgumentSlot received[] = {{&readText, 0, {}}, {&readNumber, 0, {}}};
         std::span<const std::uint8_t> data(bytes);
-        EXPECT_EQ(ReadArguments(supplies, received, list, data), each.code);
+        EXPECT_EQ(Deserialize(supplies.serializer.get(), received, list, data, ISerializer::ReadArguments), each.code);
         EXPECT_EQ(data.size(), each.left);
         if (each.code != Ok) continue;
         EXPECT_EQ(readText, text);

@@ -29,6 +29,12 @@ std::string Word(std::uint32_t word) {
     return {reinterpret_cast<const char*>(&word), sizeof(word)};
 }
 
+// What a service leaves in its out parameters when it fails. Whoever uses it ends the process.
+template <class T>
+void LeaveGarbage(T** out) {
+    *out = reinterpret_cast<T*>(8);
+}
+
 struct Faults {
     result_t serialize = Ok, deserialize = Ok, send = Ok, marshal = Ok, unmarshal = Ok;
     std::uint32_t unread = 0;                               // how many bytes the serializer leaves over
@@ -37,6 +43,7 @@ struct Faults {
     result_t refusal = yva::result::InterfaceNotSupported;  // what a query for it answers
     bool throws = false;                          // instead of writing a reply, and at the end of an impersonation
     const yva::any_ref_t* replacement = nullptr;  // a record that the serializer makes for the second argument
+    yva::IObject* owner = nullptr;                // of what the serializer has read when it throws
 };
 
 class FaultySerializer final : public host::Service<ISerializer> {
@@ -48,12 +55,21 @@ public:
     result_t Serialize(const void* object, const yva::TypeDescriptor* type, yva::IAllocator* allocator,
                        std::uint8_t** data, std::uint32_t* size) override {
         allocators.insert(allocator);
+        LeaveGarbage(data);
+        *size = 5000;
         if (faults_.throws) throw std::bad_alloc();
         if (yva::Failed(faults_.serialize)) return faults_.serialize;
+        *data = nullptr;
+        if (faults_.serialize != Ok) return faults_.serialize;
         return serializer_.Serialize(object, type, allocator, data, size);
     }
     result_t Deserialize(const ByteRange* data, Target* target, std::uint32_t* size, std::uint32_t flags) override {
         if (yva::Failed(faults_.deserialize)) return faults_.deserialize;
+        if (faults_.owner) {
+            target->owner = faults_.owner;
+            faults_.owner->AddRef();
+            throw std::bad_alloc();
+        }
         const result_t code = serializer_.Deserialize(data, target, size, flags);
         *size -= faults_.unread;
         if (faults_.replacement) {
@@ -82,7 +98,11 @@ public:
                : iid == IImpersonation::iid                             ? static_cast<IImpersonation*>(this)
                : iid == IObjectMarshaller::iid || iid == queryContextId ? static_cast<IObjectMarshaller*>(this)
                                                                         : static_cast<void*>(nullptr);
-        if (!*out) return iid == faults_.hidden ? faults_.refusal : yva::result::InterfaceNotSupported;
+        if (!*out) {
+            const result_t code = iid == faults_.hidden ? faults_.refusal : yva::result::InterfaceNotSupported;
+            if (yva::Failed(code)) LeaveGarbage(out);
+            return code;
+        }
         AddRef();
         return Ok;
     }
@@ -93,13 +113,17 @@ public:
         return faults_.send;
     }
     result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return faults_.marshal; }
-    result_t UnmarshalObject(std::uint64_t, std::uint32_t, void**) override { return faults_.unmarshal; }
+    result_t UnmarshalObject(std::uint64_t, std::uint32_t, void** object) override {
+        LeaveGarbage(object);
+        return faults_.unmarshal;
+    }
     result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t* handle) override {
         *handle = 9;
         return faults_.marshal;
     }
     result_t CreateProxy(std::uint64_t, std::uint32_t, void** proxy) override {
         *proxy = faults_.hidden == 0 ? this : nullptr;
+        if (yva::Failed(faults_.unmarshal)) LeaveGarbage(proxy);
         return faults_.unmarshal;
     }
     result_t Begin() override { return faults_.marshal; }
@@ -506,6 +530,31 @@ TEST_F(FailuresTest, OfARecordThatTheSerializerMade) {
     EXPECT_EQ(owner.references(), 1u);
 }
 
+TEST_F(FailuresTest, OfASerializerThatThrowsLoseNoOwner) {
+    Resolver owner;
+    const auto stub = Stub(IShellLinkResolver::iid, &owner);
+    const std::uint32_t before = owner.references();
+    faults_ = {.reply = std::string(17, '\0'), .owner = &owner};
+    const auto node = yva::rope_v1::Node::Leaf("\0\0\0\0\0\0\0", 8);
+    yva::rope_v1::Writer reply;
+    EXPECT_EQ(stub->Dispatch(0, &node, &reply, static_cast<IConnection*>(&connection_)), OutOfMemory);
+    performance_tools::ShellLinkInfo info;
+    EXPECT_EQ(Proxy<IShellLinkResolver>()->ResolveShellLink(u"link", info), OutOfMemory);
+    EXPECT_EQ(owner.references(), before);
+}
+
+// The size that it gives doesn't count then.
+TEST_F(FailuresTest, OfASerializerThatMakesNoBlockAreNone) {
+    Resolver resolver;
+    yva::intrusive_ptr<IObjectStub2> stub;
+    Stub(IShellLinkResolver::iid, &resolver)->QueryInterface(IObjectStub2::iid, stub.Receive());
+    faults_ = {.serialize = yva::result::False};
+    const std::uint8_t request[8] = {};
+    yva::vector_t<std::uint8_t> reply;
+    EXPECT_EQ(stub->Invoke(0, request, sizeof(request), &reply, static_cast<IConnection*>(&connection_)), Ok);
+    EXPECT_EQ(reply, yva::vector_t<std::uint8_t>({0, 0, 0, 0}));  // the word for nulls
+}
+
 // Whatever the host's allocator throws, there is no memory.
 TEST_F(FailuresTest, OfAnAllocatorThatThrowsAreThoseOfMemory) {
     struct : host::Service<yva::IAllocator> {
@@ -683,6 +732,7 @@ TEST_F(FailuresTest, OfAQueryForAnInterface) {
         faults_ = each.faults;
         EXPECT_EQ(proxy->QueryInterface(0x99, &out), Code(each.code));
         EXPECT_EQ(Lines(), each.lines);
+        EXPECT_EQ(out != nullptr, each.code == 0);
     }
     faults_ = {.send = Code(0x80000045)};
     EXPECT_EQ(proxy->QueryInterface(yva::IAllocator::iid, &out), yva::result::NotSupported);  // never leaves this side

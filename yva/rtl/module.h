@@ -116,8 +116,8 @@ intrusive_ptr<Service> FindService(IServiceLocator* locator) {
 template <class Interface>
 intrusive_ptr<Interface> RequireInterface(IObject& object) {
     intrusive_ptr<Interface> facet;
-    const result_t code = object.QueryInterface(Interface::iid, facet.Receive());
-    if (Failed(code) || !facet) throw BadQueryInterfaceException(Interface::iid, "yva/rtl/objclient");
+    if (Failed(GetInterface(object, facet)) || !facet)
+        throw BadQueryInterfaceException(Interface::iid, "yva/rtl/objclient");
     return facet;
 }
 

@@ -54,6 +54,16 @@ public:
         *this = nullptr;
         return reinterpret_cast<void**>(&object_);
     }
+    // Calls such a function. What it leaves in its place when it fails doesn't count: a service of the host may leave
+    // anything there.
+    template <class Function>
+    result_t ReceiveFrom(const Function& give) {
+        *this = nullptr;
+        void* object = nullptr;
+        const result_t code = give(&object);
+        if (Succeeded(code)) object_ = static_cast<T*>(object);
+        return code;
+    }
 
     T* get() const { return object_; }
     T* operator->() const { return object_; }
@@ -64,5 +74,11 @@ public:
 private:
     T* object_ = nullptr;
 };
+
+// Asks an object for one of its interfaces.
+template <class Interface>
+result_t GetInterface(IObject& object, intrusive_ptr<Interface>& facet, std::uint32_t iid = Interface::iid) {
+    return facet.ReceiveFrom([&](void** out) { return object.QueryInterface(iid, out); });
+}
 
 }  // namespace yva

@@ -49,8 +49,9 @@ struct ITracer : IObject {
 
 // Asks the locator for a service by its interface.
 template <class Service>
-result_t GetService(IServiceLocator* locator, intrusive_ptr<Service>& service) {
-    return locator ? locator->GetService(Service::iid, 0, service.Receive()) : result::NotFound;
+result_t GetService(IServiceLocator* locator, intrusive_ptr<Service>& service, std::uint32_t iid = Service::iid) {
+    if (!locator) return result::NotFound;
+    return service.ReceiveFrom([&](void** out) { return locator->GetService(iid, 0, out); });
 }
 
 }  // namespace yva

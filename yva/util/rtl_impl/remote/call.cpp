@@ -68,11 +68,6 @@ result_t AppendNullFlags(rope_v1::Writer& reply, const ArgumentsAbstractionSuppl
     return reply.AppendConstant({zeros, sizeof(ArgumentMarshalContext::nullFlags)});
 }
 
-result_t SerializedArguments::Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
-    if (!supplies_.serializer) return result::NotSupported;
-    return supplies_.serializer->Serialize(arguments, list, supplies_.allocator.get(), &data_, &size_);
-}
-
 result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
     // Many replies say only that all went well. If the serializer writes that as zeros, the reply takes no memory.
     if (size_ <= sizeof(zeros) && std::ranges::count(bytes(), 0) == size_) return reply.AppendConstant({zeros, size_});
@@ -83,14 +78,17 @@ result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
     return reply.AppendBlock(std::exchange(data_, nullptr), size_, supplies_.allocator.get());
 }
 
-result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
-                       const TypeDescriptor* list, std::span<const std::uint8_t>& data) {
-    if (!supplies.serializer) return result::NotSupported;
+result_t Deserialize(ISerializer* serializer, void* object, const TypeDescriptor* type,
+                     std::span<const std::uint8_t>& data, std::uint32_t flags) {
+    if (!serializer) return result::NotSupported;
     const ByteRange range{data.data(), data.data() + data.size()};
-    ISerializer::Target target{arguments, list, nullptr};
+    struct Target : ISerializer::Target {
+        ~Target() {
+            if (owner) owner->Release();
+        }
+    } target{{object, type, nullptr}};
     auto consumed = static_cast<std::uint32_t>(data.size());
-    const result_t code = supplies.serializer->Deserialize(&range, &target, &consumed, ISerializer::ReadArguments);
-    if (target.owner) target.owner->Release();
+    const result_t code = serializer->Deserialize(&range, &target, &consumed, flags);
     if (Succeeded(code)) data = data.subspan(std::min<std::size_t>(consumed, data.size()));
     return code;
 }

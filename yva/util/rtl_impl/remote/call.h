@@ -119,9 +119,19 @@ public:
     SerializedArguments(const SerializedArguments&) = delete;
     SerializedArguments& operator=(const SerializedArguments&) = delete;
 
-    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list);
+    // Inline, so that it needn't protect a stack of its own: that saves a few nanoseconds.
+    result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
+        if (!supplies_.serializer) return result::NotSupported;
+        std::uint8_t* data = nullptr;
+        std::uint32_t size = 0;
+        const result_t code = supplies_.serializer->Serialize(arguments, list, supplies_.allocator.get(), &data, &size);
+        if (Failed(code) || !data) return code;
+        data_ = data;
+        size_ = size;
+        return code;
+    }
 
-    std::span<const std::uint8_t> bytes() const { return {data_, data_ ? size_ : 0}; }
+    std::span<const std::uint8_t> bytes() const { return {data_, size_}; }
     // Hands the data over to a reply.
     result_t MoveTo(rope_v1::Writer& reply);
 
@@ -131,9 +141,9 @@ private:
     std::uint32_t size_ = 0;
 };
 
-// Reads the arguments from the data into the slots. Afterwards only what wasn't used is left of the data.
-result_t ReadArguments(const ArgumentsAbstractionSupplies& supplies, ArgumentSlot* arguments,
-                       const TypeDescriptor* list, std::span<const std::uint8_t>& data);
+// Reads a record from the data, or arguments into their slots. Afterwards only what wasn't used is left of the data.
+result_t Deserialize(ISerializer* serializer, void* object, const TypeDescriptor* type,
+                     std::span<const std::uint8_t>& data, std::uint32_t flags = 0);
 
 // A call where it is made: the slots lead to the caller's own
 // variables. Only a few arguments need a value of their own.

@@ -27,8 +27,11 @@ result_t MarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, void* ob
 result_t UnmarshalObject(ArgumentMarshalContext& call, std::uint32_t iid, std::uint64_t handle, void** object) {
     *object = nullptr;
     if (handle == 0) return result::Ok;
-    const result_t code = call.marshaller ? call.marshaller->UnmarshalObject(handle, iid, object) : result::CallFailed;
-    if (Failed(code)) {
+    void* made = nullptr;
+    const result_t code = call.marshaller ? call.marshaller->UnmarshalObject(handle, iid, &made) : result::CallFailed;
+    if (Succeeded(code)) {
+        *object = made;
+    } else {
         Trace(call.supplies.tracer.get(), ITracer::Errors, [&](TraceStream& line) {
             line << "YVA remoting: Unable to re-create an object with iid " << iid << " for handle "
                  << HandleNotation{handle} << " by value";

@@ -103,7 +103,9 @@ inline result_t ProxyBase6::ReadReply(const RemoteCallHeader& header, ArgumentsA
     }
     std::span<const std::uint8_t> data;
     result_t code = reader.Rest(data);
-    if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.sentReply, data);
+    if (Succeeded(code)) {
+        code = Deserialize(serializer.get(), call.slots, call.signature.sentReply, data, ISerializer::ReadArguments);
+    }
     if (Failed(code)) {
         TraceCall(header, "Failed to deserialize output arguments, errCode = ", ResultNotation{code});
         return result::ReplyFailed;
@@ -130,7 +132,7 @@ result_t ProxyBase6::SendReceive(std::uint16_t methodId, std::span<const std::ui
 
 result_t ProxyBase6::DoSendReceiveWithRopes(std::uint16_t methodId, const Node& request, rope_v1::Writer& reply) const {
     intrusive_ptr<IRopeChannel> channel;
-    if (Succeeded(connection_->QueryInterface(IRopeChannel::iid, channel.Receive())) && channel) {
+    if (Succeeded(GetInterface(*connection_, channel)) && channel) {
         return channel->SendReceive(handle_, methodId, &request, &reply);
     }
     vector_t<std::uint8_t> sent;
@@ -187,13 +189,15 @@ result_t ProxyBase6::InternalQueryInterface(std::uint32_t iid, void** out) const
         return facet.code;
     }
     const std::uint64_t handle = facet.handle;
-    result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, out);
-    if (Succeeded(code) && !*out) code = result::NotFound;
+    void* proxy = nullptr;
+    result_t code = handle == 0 ? result::NotFound : marshaller_->CreateProxy(handle, iid, &proxy);
+    if (Succeeded(code) && !proxy) code = result::NotFound;
     if (Failed(code)) {
         trace("Cannot create a proxy for a queried interface, errCode = ", ResultNotation{code}, query,
               ", facet handle = ", handle);
         return result::ReplyFailed;
     }
+    *out = proxy;
     return result::Ok;
 } catch (...) {
     return CurrentExceptionToResultCode();

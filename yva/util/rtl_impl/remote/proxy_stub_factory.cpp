@@ -56,7 +56,7 @@ struct FactoryServices::Record : CreationRecord {
         allocator = services.allocator_.get();
         tracer = services.tracer_.get();
         GetService(locator, ownSerializer);
-        locator->GetService(thirdServiceId, 0, ownThirdService.Receive());
+        GetService(locator, ownThirdService, thirdServiceId);
         GetService(locator, ownProvider);
         serializer = ownSerializer.get();
         thirdService = ownThirdService.get();
@@ -70,7 +70,7 @@ result_t FactoryServices::CreateProxyWithOwnServices(const ProxyStubTableRow* ro
     if (!row) return result::NotFound;
     Record record(*this);
     record.connection = connection;
-    connection->QueryInterface(IObjectMarshaller::iid, record.ownMarshaller.Receive());
+    GetInterface(*connection, record.ownMarshaller);
     record.marshaller = record.ownMarshaller.get();
     if (!record.IsComplete() || !record.marshaller) return result::InterfaceNotSupported;
     return CreateProxyFrom(row, record, handle, out);

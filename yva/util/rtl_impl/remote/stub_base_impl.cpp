@@ -74,7 +74,7 @@ void StubObject3::TraceCall(std::uint32_t level, const CallNotation& call, const
 result_t StubObject3::InvokeAbstractedMethod6(const RemoteCallHeader& header, const MethodRow& method,
                                               const Node& request, rope_v1::Writer& reply, IObject* context) {
     intrusive_ptr<IObjectMarshaller> marshaller;
-    if (context) context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive());
+    if (context) GetInterface(*context, marshaller);
     if (!marshaller) return result::CallFailed;
     SequentialRopeStreamReader reader;
     if (const result_t code = reader.Assign(request); Failed(code)) {
@@ -125,7 +125,10 @@ inline result_t StubObject3::ReadRequest(const RemoteCallHeader& header, CallAbs
     std::span<const std::uint8_t> data;
     code = call.Do<&ArgumentForm::prepare>();
     if (Succeeded(code)) code = reader.Rest(data);
-    if (Succeeded(code)) code = ReadArguments(*this, call.slots, call.signature.servedRequest, data);
+    if (Succeeded(code)) {
+        code =
+            Deserialize(serializer.get(), call.slots, call.signature.servedRequest, data, ISerializer::ReadArguments);
+    }
     if (Failed(code)) {
         TraceCall(ITracer::Calls, {header}, "Failed to deserialize input arguments, errCode = ", ResultNotation{code});
         return result::CallFailed;
@@ -174,7 +177,7 @@ result_t StubObject3::CallWithController(const MethodRow& method, ArgumentSlot* 
     static constexpr result_t none[] = {result::InterfaceNotSupported, result::NotSupported, result::NotImplemented,
                                         result::NotFound};
     intrusive_ptr<IImpersonation> impersonation;
-    const result_t offered = context->QueryInterface(IImpersonation::iid, impersonation.Receive());
+    const result_t offered = GetInterface(*context, impersonation);
     if (Failed(offered) && std::ranges::count(none, offered) == 0) return offered;
     if (!impersonation) return method.call(target(), arguments);
     if (const result_t code = impersonation->Begin(); Failed(code)) return code;
@@ -220,15 +223,13 @@ result_t StubObject3::InvokeSpecialMethod4(const RemoteCallHeader& header, const
         return result::CallFailed;
     }
     intrusive_ptr<IObjectMarshaller> marshaller;
-    if (const result_t code = context->QueryInterface(IObjectMarshaller::iid, marshaller.Receive()); Failed(code)) {
-        return code;
-    }
+    if (const result_t code = GetInterface(*context, marshaller); Failed(code)) return code;
     if (!marshaller) return result::InterfaceNotSupported;
     intrusive_ptr<IObject> required;
-    if (const result_t code = context->QueryInterface(queryContextId, required.Receive()); Failed(code)) return code;
+    if (const result_t code = GetInterface(*context, required, queryContextId); Failed(code)) return code;
 
     intrusive_ptr<IObject> facet;
-    result_t found = IsLocalInterface(iid) ? result::NotSupported : target_->QueryInterface(iid, facet.Receive());
+    result_t found = IsLocalInterface(iid) ? result::NotSupported : GetInterface(*target_, facet, iid);
     if (Succeeded(found) && !facet) found = result::InterfaceNotSupported;
     if (Failed(found)) {
         trace("QueryInterface(", iid, ") failed with errCode = ", ResultNotation{found});
