@@ -530,6 +530,33 @@ TEST_F(FailuresTest, OfARecordThatTheSerializerMade) {
     EXPECT_EQ(owner.references(), 1u);
 }
 
+// A text that doesn't end with a zero would lead the target beyond its end.
+TEST_F(FailuresTest, OfATextWithoutAnEnd) {
+    using namespace std::literals;
+    struct : host::Service<arguments::ITexts> {
+        result_t Take(const char* narrow, const char16_t* wide) override {
+            taken = std::string(narrow ? narrow : "nothing") + (wide ? " and more" : " else");
+            return Ok;
+        }
+        std::string taken;
+    } target;
+    const auto stub = Stub(arguments::ITexts::iid, &target);
+    struct Case {
+        std::string narrow, wide, taken;
+    };
+    for (const Case& each : {Case{"ab\0"s, "a\0\0\0"s, "ab and more"}, Case{"", "", "nothing else"},
+                             Case{"ab", "a\0\0\0"s, ""}, Case{"ab\0"s, "a\0b\0"s, ""}, Case{"ab\0"s, "a\0\0b"s, ""}}) {
+        const std::string request =
+            Word(each.narrow.size()) + each.narrow + Word(each.wide.size() / 2) + each.wide + Word(0);
+        const auto node = yva::rope_v1::Node::Leaf(request.data(), request.size());
+        yva::rope_v1::Writer reply;
+        target.taken.clear();
+        EXPECT_EQ(stub->Dispatch(0, &node, &reply, static_cast<IConnection*>(&connection_)),
+                  each.taken.empty() ? CallFailed : Ok);
+        EXPECT_EQ(target.taken, each.taken);
+    }
+}
+
 TEST_F(FailuresTest, OfASerializerThatThrowsLoseNoOwner) {
     Resolver owner;
     const auto stub = Stub(IShellLinkResolver::iid, &owner);
