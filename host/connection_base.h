@@ -28,8 +28,14 @@ public:
                          yva::vector_t<std::uint8_t>*) override {
         return yva::result::NotImplemented;
     }
-    result_t SendReceive(std::uint64_t, std::uint32_t, const yva::rope_v1::Node*, yva::rope_v1::Writer*) override {
-        return yva::result::NotImplemented;
+    // Passes the call on as bytes. Only a connection that can send a rope as it is needs one of its own.
+    result_t SendReceive(std::uint64_t handle, std::uint32_t methodId, const yva::rope_v1::Node* request,
+                         yva::rope_v1::Writer* reply) override {
+        yva::vector_t<std::uint8_t> sent, received;
+        result_t code = yva::remoting::ReadStreamToVector(*request, sent);
+        if (yva::Failed(code)) return code;
+        code = SendReceive(handle, static_cast<std::uint16_t>(methodId), sent.size(), sent.data(), &received);
+        return yva::Failed(code) ? code : reply->AppendMove(std::move(received));
     }
     result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return yva::result::Ok; }
 

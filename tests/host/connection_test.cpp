@@ -39,6 +39,34 @@ TEST(ConnectionTest, GivesEveryCallTheIdentityOfItsOwnCaller) {
     EXPECT_EQ(host::CurrentIdentity(), "");
 }
 
+// A connection to another process needs nothing but bytes.
+TEST(ConnectionTest, CanBeMadeOfASingleFunction) {
+    host::Host host{test::module};
+    yva::remoting::CreationRecord record = host.services(true);
+    const yva::remoting::CreationContext context{&record, yva::remoting::CreationContext::Kind};
+    yva::remoting::IProxyStubFactory& factory = *host.FindFactory(ITextQuery::iid);
+    Query target;
+    struct Wire final : host::ConnectionBase {
+        result_t SendReceive(std::uint64_t handle, std::uint16_t methodId, std::uint64_t size, const std::uint8_t* data,
+                             yva::vector_t<std::uint8_t>* reply) override {
+            EXPECT_EQ(handle, 7u);
+            return stub->Invoke(methodId, data, static_cast<std::uint32_t>(size), reply,
+                                static_cast<IConnection*>(this));
+        }
+        yva::intrusive_ptr<yva::remoting::IObjectStub2> stub;
+    } wire;
+    ASSERT_EQ(factory.CreateStub(ITextQuery::iid, &context, &target, wire.stub.Receive()), Ok);
+    record.connection = &wire;
+    record.marshaller = &wire;
+    yva::intrusive_ptr<ITextQuery> proxy;
+    ASSERT_EQ(factory.CreateProxy(ITextQuery::iid, &context, 7, proxy.Receive()), Ok);
+    bool arrived = false;
+    target.meanwhile = [&] { arrived = true; };
+    std::uint32_t answer = 0;
+    EXPECT_EQ(proxy->Method0(0, 0, u"text", answer), Ok);
+    EXPECT_TRUE(arrived);
+}
+
 struct IUnknown : yva::IObject {
     static constexpr std::uint32_t iid = 0x1234abcd;
 };
