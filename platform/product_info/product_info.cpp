@@ -1,3 +1,6 @@
+// All of this is for one default: how long a connection may take to be made. Products that are being tested get more
+// time. The registry file says which these are, under a key that only the product's own library knows, and an installer
+// may be copying that library at this moment.
 #include "platform/product_info/product_info.h"
 
 #include <atomic>
