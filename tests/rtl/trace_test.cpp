@@ -60,7 +60,7 @@ TEST(TraceTest, FillsItemsAndWritesFloatingPointNumbers) {
 struct Narrow final : host::Service<yva::ITracer> {
     yva::result_t Open(std::uint32_t, yva::TraceRecord* record, std::uint64_t size) override {
         asked.push_back(size);
-        if (size > sizeof(buffer)) return yva::result::OutOfMemory;
+        if (size > sizeof(buffer)) return record->tracer = nullptr, yva::result::OutOfMemory;
         record->buffer = buffer;
         return yva::result::Ok;
     }

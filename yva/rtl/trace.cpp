@@ -19,7 +19,7 @@ char* TraceStream::Reserve(std::size_t count) {
     if (needed < size_) return nullptr;
     if (needed > capacity_) {
         capacity_ = std::max(needed, 2 * capacity_);
-        const result_t code = record_.tracer->Open(ITracer::GrowRequest, &record_, capacity_);
+        const result_t code = tracer_->Open(ITracer::GrowRequest, &record_, capacity_);
         if (code != result::Ok || !record_.buffer) size_ = capacity_ = 0;  // what was written so far is lost
         if (size_ + count > capacity_) return nullptr;
     }
@@ -76,7 +76,7 @@ TraceStream& TraceStream::operator<<(double value) {
 }
 
 void TraceStream::Commit() {
-    if (char* buffer = std::exchange(record_.buffer, nullptr)) record_.tracer->Commit(buffer, size_);
+    if (char* buffer = std::exchange(record_.buffer, nullptr)) tracer_->Commit(buffer, size_);
 }
 
 TraceStream& operator<<(TraceStream& line, ResultNotation notation) {

@@ -19,7 +19,7 @@ public:
         std::chars_format notation = std::chars_format::general;  // of floating-point numbers
     };
 
-    explicit TraceStream(TraceRecord& record) : record_(record) {}
+    explicit TraceStream(TraceRecord& record) : record_(record), tracer_(record.tracer) {}
     TraceStream(const TraceStream&) = delete;
     TraceStream& operator=(const TraceStream&) = delete;
 
@@ -46,6 +46,7 @@ private:
     TraceStream& WriteInteger(std::string_view sign, std::uint64_t value);
 
     TraceRecord& record_;
+    ITracer* const tracer_;  // a tracer that fails may leave anything in the record
     std::size_t capacity_ = TraceRecord::firstSize;
     std::size_t size_ = 0;
     Format format_;
