@@ -10,6 +10,7 @@
 #include "host/connection.h"
 #include "tests/definitions/arguments/arguments.h"
 #include "tests/support/module.h"
+#include "yva/rtl/text.h"
 
 // What a call answers, and what the trace says, if one of the host's services fails.
 namespace {
@@ -593,6 +594,8 @@ TEST_F(FailuresTest, OfAnAllocatorThatThrowsAreThoseOfMemory) {
     yva::intrusive_ptr<yva::IStructMetaInfoRegistry> registry;
     ASSERT_EQ(test::module.Create(host_.locator, host_.components()[0].registries[0].classId, registry), Ok);
     EXPECT_EQ(registry->EnumerateSerIds(&ids), OutOfMemory);
+    yva::string8_t text("", yva::abi_v1_allocator(&allocator));
+    EXPECT_EQ(yva::WideToMultibyte(u"a text that needs memory", text), OutOfMemory);
 
     Resolver resolver;
     yva::intrusive_ptr<IObjectStub2> stub;

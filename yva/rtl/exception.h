@@ -151,7 +151,7 @@ result_t ResultOf(const Function& function) noexcept {
     }
 }
 
-// Fills a text or a vector of a host. Whatever its allocator throws, the result is OutOfMemory.
+// For operations that hosts know to answer OutOfMemory, whatever their allocator throws. All others use ResultOf.
 template <class Function>
 result_t ResultOfFilling(const Function& fill) noexcept {
     try {

@@ -53,7 +53,7 @@ template <class Text, class ForEach, class Measure, class Write>
 result_t Convert(Text& destination, ForEach forEach, Measure measure, Write write) {
     std::size_t size = 0;
     if (!forEach([&](auto piece) { size += measure(piece); })) return result::InvalidArgument;
-    return ResultOf([&] {
+    return ResultOfFilling([&] {
         destination.resize(size);
         auto* place = destination.data();
         forEach([&](auto piece) { place = write(place, piece); });
