@@ -81,9 +81,9 @@ void Endpoint::Disconnect() {
 }
 
 result_t Endpoint::QueryInterface(std::uint32_t iid, void** out) {
-    if (iid != IRopeChannel::iid || options_.ropes) return ConnectionBase::QueryInterface(iid, out);
-    *out = nullptr;
-    return InterfaceNotSupported;
+    if (iid != IRopeChannel::iid || !options_.ropes) return ConnectionBase::QueryInterface(iid, out);
+    *out = static_cast<IRopeChannel*>(this);
+    return Ok;
 }
 
 Endpoint::Export Endpoint::Find(std::uint64_t handle) const {

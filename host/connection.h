@@ -23,7 +23,7 @@ const std::string& CurrentIdentity();
 // One end of a connection between two parties. Both live in this process, and everything between them goes through the
 // module's proxies and stubs. Only an object whose interface has no factory is handed over as it is. An object has the
 // same handle, and a handle the same proxy, as long as the other side holds that proxy.
-class Endpoint final : public ConnectionBase {
+class Endpoint final : public ConnectionBase, public yva::remoting::IRopeChannel {
 public:
     Endpoint(Host& host, const ConnectionOptions& options, std::string caller);
     ~Endpoint();

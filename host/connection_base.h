@@ -5,20 +5,20 @@
 
 namespace host {
 
-// Everything that the module may ask of a connection, with answers
-// that do nothing. Derived classes override what they need.
+// Everything that the module may ask of a connection or of the context of a call, with answers that do nothing. Derived
+// classes override what they need. If they can carry ropes as they are, they also derive from IRopeChannel and offer
+// it.
 class ConnectionBase : public Service<yva::remoting::IConnection>,
-                       public yva::remoting::IRopeChannel,
                        public yva::remoting::IObjectMarshaller,
                        public yva::remoting::IObjectHandles {
 public:
     std::uint32_t AddRef() override { return Service::AddRef(); }
     std::uint32_t Release() override { return Service::Release(); }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
-        *out = iid == IRopeChannel::iid        ? static_cast<IRopeChannel*>(this)
-               : iid == IObjectMarshaller::iid ? static_cast<IObjectMarshaller*>(this)
-               : iid == IObjectHandles::iid    ? static_cast<void*>(static_cast<IObjectHandles*>(this))
-                                               : nullptr;
+        const bool isMarshaller = iid == IObjectMarshaller::iid || iid == yva::remoting::queryContextId;
+        *out = isMarshaller                 ? static_cast<IObjectMarshaller*>(this)
+               : iid == IObjectHandles::iid ? static_cast<void*>(static_cast<IObjectHandles*>(this))
+                                            : nullptr;
         if (!*out) return yva::result::InterfaceNotSupported;
         AddRef();
         return yva::result::Ok;
@@ -27,15 +27,6 @@ public:
     result_t SendReceive(std::uint64_t, std::uint16_t, std::uint64_t, const std::uint8_t*,
                          yva::vector_t<std::uint8_t>*) override {
         return yva::result::NotImplemented;
-    }
-    // Passes the call on as bytes. Only a connection that can send a rope as it is needs one of its own.
-    result_t SendReceive(std::uint64_t handle, std::uint32_t methodId, const yva::rope_v1::Node* request,
-                         yva::rope_v1::Writer* reply) override {
-        yva::vector_t<std::uint8_t> sent, received;
-        result_t code = yva::remoting::ReadStreamToVector(*request, sent);
-        if (yva::Failed(code)) return code;
-        code = SendReceive(handle, static_cast<std::uint16_t>(methodId), sent.size(), sent.data(), &received);
-        return yva::Failed(code) ? code : reply->AppendMove(std::move(received));
     }
     result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return yva::result::Ok; }
 

@@ -114,7 +114,7 @@ private:
 };
 
 // A connection where calls end: it keeps the request, and answers with a prepared reply.
-class RecordingConnection final : public host::ConnectionBase {
+class RecordingConnection final : public host::ConnectionBase, public IRopeChannel {
 public:
     explicit RecordingConnection(AnyObject& object) : object_(object) {}
 
@@ -133,10 +133,13 @@ public:
     std::pair<std::uint32_t, yva::intrusive_ptr<yva::IObject>> lastObject;  // and its interface
     DestroyProxy destroy = nullptr;                                         // of the last proxy that was released
 
+    std::uint32_t AddRef() override { return ConnectionBase::AddRef(); }
+    std::uint32_t Release() override { return ConnectionBase::Release(); }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
-        if (iid != IRopeChannel::iid || !pieces.empty()) return ConnectionBase::QueryInterface(iid, out);
-        *out = nullptr;
-        return yva::result::InterfaceNotSupported;
+        if (iid != IRopeChannel::iid || pieces.empty()) return ConnectionBase::QueryInterface(iid, out);
+        *out = static_cast<IRopeChannel*>(this);
+        AddRef();
+        return Ok;
     }
     result_t SendReceive(std::uint64_t, std::uint32_t, const yva::rope_v1::Node*,
                          yva::rope_v1::Writer* answer) override {

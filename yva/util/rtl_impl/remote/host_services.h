@@ -11,7 +11,8 @@
 // named Unused only keep the place of one that the module never calls.
 namespace yva::remoting {
 
-// Turns objects into handles that can travel, and handles back into objects.
+// Turns objects into handles that can travel, and handles back into proxies. The handle 0 stands for null. Queries for
+// an interface use CreateStubHandle and CreateProxy, arguments the other two.
 struct IObjectMarshaller : IObject {
     static constexpr std::uint32_t iid = 0xe361f249;
     using DestroyProxy = void (*)(IObject* proxy);  // doesn't free the memory
