@@ -106,9 +106,10 @@ bool IsCutShort(const std::string& library) {
     struct stat state;
     if (fstat(file.number, &state) != 0) return false;
     if (state.st_size == 0) return true;
-    ElfW(Ehdr) header;
-    if (read(file.number, &header, sizeof(header)) != sizeof(header)) return false;
+    ElfW(Ehdr) header = {};
+    const ssize_t size = read(file.number, &header, sizeof(header));
     if (std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return false;
+    if (size != sizeof(header)) return true;
     for (std::size_t i = 0; i < header.e_phnum; ++i) {
         ElfW(Phdr) part;
         if (pread(file.number, &part, sizeof(part), header.e_phoff + i * sizeof(part)) != sizeof(part)) return true;
