@@ -75,7 +75,7 @@ result_t SerializedArguments::MoveTo(rope_v1::Writer& reply) {
     // counter, and wait for each other much longer than copying takes.
     constexpr std::uint32_t large = 4096;
     if (size_ <= large) return reply.AppendCopy(bytes());
-    return reply.AppendBlock(std::exchange(data_, nullptr), size_, supplies_.allocator.get());
+    return reply.AppendBlock(std::exchange(data_, nullptr), std::exchange(size_, 0), supplies_.allocator.get());
 }
 
 result_t Deserialize(ISerializer* serializer, void* object, const TypeDescriptor* type,

@@ -82,7 +82,7 @@ struct ArgumentMarshalContext {
     std::uint32_t built = 0;       // bit i: the room of signature.arguments[i] has a value to destroy
     // Where the call is made:
     bool complete = false;                        // the whole reply is there, and good
-    void* callersVariable[1 + maximumArguments];  // for the forms whose slot can lead to another one
+    void* callersVariable[1 + maximumArguments];  // by position, where `send` has kept it: the slot may lead elsewhere
 
     void* Room(const RemoteArgument3& argument) const { return static_cast<std::byte*>(memory) + argument.offset; }
     // Builds a value in the argument's room. It lives as long as the call.
@@ -119,7 +119,7 @@ public:
     SerializedArguments(const SerializedArguments&) = delete;
     SerializedArguments& operator=(const SerializedArguments&) = delete;
 
-    // Inline, so that it needn't protect a stack of its own: that saves a few nanoseconds.
+    // Inline, because a function of its own would also check its stack: that takes a few nanoseconds.
     result_t Write(const ArgumentSlot* arguments, const TypeDescriptor* list) {
         if (!supplies_.serializer) return result::NotSupported;
         std::uint8_t* data = nullptr;

@@ -78,7 +78,7 @@ void SequentialRopeStreamReader::Visit(const std::uint8_t* begin, const std::uin
 }
 
 // The first visit only measures what the chunks have no room for, and the second one copies everything. If the host
-// visits other pieces then, what has no room is left out.
+// shows more data the second time, the rest is left out.
 void SequentialRopeStreamReader::VisitMore(const std::uint8_t* begin, const std::uint8_t* end) {
     std::size_t size = end - begin;
     if (!joined_.empty()) {

@@ -118,7 +118,7 @@ private:
     void Skip(std::size_t size);
 
     // Most messages are one or two chunks. Where there are more than four, a second visit joins them.
-    static constexpr std::size_t maximumChunks = 4, tooManyChunks = 5;
+    static constexpr std::size_t maximumChunks = 4, tooManyChunks = maximumChunks + 1;
     Chunk chunks_[maximumChunks];
     std::size_t count_ = 0;
     vector_t<std::uint8_t> joined_;
