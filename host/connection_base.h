@@ -6,8 +6,7 @@
 namespace host {
 
 // Everything that the module may ask of a connection or of the context of a call, with answers that do nothing. Derived
-// classes override what they need. If they can carry ropes as they are, they also derive from IRopeChannel and offer
-// it.
+// classes override what they need. To get requests as ropes, they also derive from IRopeChannel and offer that.
 class ConnectionBase : public Service<yva::remoting::IConnection>,
                        public yva::remoting::IObjectMarshaller,
                        public yva::remoting::IObjectHandles {
