@@ -40,17 +40,13 @@ private:
 };
 
 // The shortest way from a proxy to a stub. It is its own marshaller and the context of its calls.
-class Wire final : public host::ConnectionBase, public IRopeChannel {
+class Wire final : public host::ConnectionBase {
 public:
     yva::intrusive_ptr<IObjectStub3> stub;
 
     std::uint32_t AddRef() override { return 1; }
     std::uint32_t Release() override { return 1; }
-    result_t QueryInterface(std::uint32_t iid, void** out) override {
-        if (iid != IRopeChannel::iid) return ConnectionBase::QueryInterface(iid, out);
-        *out = static_cast<IRopeChannel*>(this);
-        return yva::result::Ok;
-    }
+    bool CarriesRopes() const override { return true; }
     using ConnectionBase::SendReceive;
     result_t SendReceive(std::uint64_t, std::uint32_t methodId, const yva::rope_v1::Node* request,
                          yva::rope_v1::Writer* reply) override {

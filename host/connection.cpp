@@ -80,12 +80,6 @@ void Endpoint::Disconnect() {
     }
 }
 
-result_t Endpoint::QueryInterface(std::uint32_t iid, void** out) {
-    if (iid != IRopeChannel::iid || !options_.ropes) return ConnectionBase::QueryInterface(iid, out);
-    *out = static_cast<IRopeChannel*>(this);
-    return Ok;
-}
-
 Endpoint::Export Endpoint::Find(std::uint64_t handle) const {
     const std::lock_guard lock(mutex_);
     const auto found = exports_.find(handle);

@@ -23,7 +23,7 @@ const std::string& CurrentIdentity();
 // One end of a connection between two parties. Both live in this process, and everything between them goes through the
 // module's proxies and stubs. Only an object whose interface has no factory is handed over as it is. An object has the
 // same handle, and a handle the same proxy, as long as the other side holds that proxy.
-class Endpoint final : public ConnectionBase, public yva::remoting::IRopeChannel {
+class Endpoint final : public ConnectionBase {
 public:
     Endpoint(Host& host, const ConnectionOptions& options, std::string caller);
     ~Endpoint();
@@ -43,7 +43,7 @@ public:
 
     std::uint32_t AddRef() override { return 1; }
     std::uint32_t Release() override { return 1; }
-    result_t QueryInterface(std::uint32_t iid, void** out) override;
+    bool CarriesRopes() const override { return options_.ropes; }
 
     result_t SendReceive(std::uint64_t handle, std::uint16_t methodId, std::uint64_t size, const std::uint8_t* data,
                          yva::vector_t<std::uint8_t>* reply) override;

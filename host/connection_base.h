@@ -6,8 +6,9 @@
 namespace host {
 
 // Everything that the module may ask of a connection or of the context of a call, with answers that do nothing. Derived
-// classes override what they need. To get requests as ropes, they also derive from IRopeChannel and offer that.
+// classes override what they need.
 class ConnectionBase : public Service<yva::remoting::IConnection>,
+                       public yva::remoting::IRopeChannel,
                        public yva::remoting::IObjectMarshaller,
                        public yva::remoting::IObjectHandles {
 public:
@@ -15,16 +16,22 @@ public:
     std::uint32_t Release() override { return Service::Release(); }
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         const bool isMarshaller = iid == IObjectMarshaller::iid || iid == yva::remoting::queryContextId;
-        *out = isMarshaller                 ? static_cast<IObjectMarshaller*>(this)
-               : iid == IObjectHandles::iid ? static_cast<void*>(static_cast<IObjectHandles*>(this))
-                                            : nullptr;
+        *out = iid == IRopeChannel::iid && CarriesRopes() ? static_cast<IRopeChannel*>(this)
+               : isMarshaller                             ? static_cast<IObjectMarshaller*>(this)
+               : iid == IObjectHandles::iid               ? static_cast<void*>(static_cast<IObjectHandles*>(this))
+                                                          : nullptr;
         if (!*out) return yva::result::InterfaceNotSupported;
         AddRef();
         return yva::result::Ok;
     }
 
+    // Whether the module calls the SendReceive for ropes, and not that for bytes.
+    virtual bool CarriesRopes() const { return false; }
     result_t SendReceive(std::uint64_t, std::uint16_t, std::uint64_t, const std::uint8_t*,
                          yva::vector_t<std::uint8_t>*) override {
+        return yva::result::NotImplemented;
+    }
+    result_t SendReceive(std::uint64_t, std::uint32_t, const yva::rope_v1::Node*, yva::rope_v1::Writer*) override {
         return yva::result::NotImplemented;
     }
     result_t ReleaseHandle(std::uint64_t, std::uint32_t) override { return yva::result::Ok; }

@@ -114,7 +114,7 @@ private:
 };
 
 // A connection where calls end: it keeps the request, and answers with a prepared reply.
-class RecordingConnection final : public host::ConnectionBase, public IRopeChannel {
+class RecordingConnection final : public host::ConnectionBase {
 public:
     explicit RecordingConnection(AnyObject& object) : object_(object) {}
 
@@ -133,14 +133,7 @@ public:
     std::pair<std::uint32_t, yva::intrusive_ptr<yva::IObject>> lastObject;  // and its interface
     DestroyProxy destroy = nullptr;                                         // of the last proxy that was released
 
-    std::uint32_t AddRef() override { return ConnectionBase::AddRef(); }
-    std::uint32_t Release() override { return ConnectionBase::Release(); }
-    result_t QueryInterface(std::uint32_t iid, void** out) override {
-        if (iid != IRopeChannel::iid || pieces.empty()) return ConnectionBase::QueryInterface(iid, out);
-        *out = static_cast<IRopeChannel*>(this);
-        AddRef();
-        return Ok;
-    }
+    bool CarriesRopes() const override { return !pieces.empty(); }
     result_t SendReceive(std::uint64_t, std::uint32_t, const yva::rope_v1::Node*,
                          yva::rope_v1::Writer* answer) override {
         for (const std::string& piece : pieces) {
