@@ -30,9 +30,6 @@ std::string Refused(const std::string& iid) {
     return "BadQueryInterfaceException - iid:" + iid + ". At yva/rtl/objclient(149) ";
 }
 
-// What a service leaves in its out parameter when it fails. Whoever uses it ends the process.
-void* const garbage = reinterpret_cast<void*>(8);
-
 template <class Interface>
 struct Object : host::Service<Interface> {
     // Gives itself out through an out argument.
@@ -60,7 +57,7 @@ struct Restorer final : Object<IStorageRestorer> {
     result_t Restore(const ByteRange* state, void** out) override {
         EXPECT_EQ(std::vector(state->begin, state->end), (std::vector<std::uint8_t>{1, 2, 3}));
         if (restored == Ok) storage.GiveTo(reinterpret_cast<IStorageState**>(out));
-        if (yva::Failed(restored)) *out = garbage;
+        if (yva::Failed(restored)) *out = test::garbage;
         return restored;
     }
     Storage storage;
@@ -70,7 +67,7 @@ struct Restorer final : Object<IStorageRestorer> {
 struct Services final : Object<IUpdateServices> {
     result_t GetService(std::uint32_t iid, std::uint32_t, void** out) override {
         if (found == Ok) return restorer.QueryInterface(iid, out);
-        *out = yva::Failed(found) ? garbage : nullptr;
+        *out = yva::Failed(found) ? test::garbage : nullptr;
         return found;
     }
     Restorer restorer;
@@ -123,7 +120,7 @@ struct Wire final : host::ConnectionBase {
     explicit Wire(IConnection& to) : connection(to) {}
     result_t QueryInterface(std::uint32_t iid, void** out) override {
         if (iid == hidden && throws) throw std::bad_alloc();
-        return iid == hidden ? (*out = garbage, yva::result::InterfaceNotSupported)
+        return iid == hidden ? (*out = test::garbage, yva::result::InterfaceNotSupported)
                              : connection.QueryInterface(iid, out);
     }
     result_t SendReceive(std::uint64_t handle, std::uint16_t method, std::uint64_t size, const std::uint8_t* data,

@@ -30,12 +30,6 @@ std::string Word(std::uint32_t word) {
     return {reinterpret_cast<const char*>(&word), sizeof(word)};
 }
 
-// What a service leaves in its out parameters when it fails. Whoever uses it ends the process.
-template <class T>
-void LeaveGarbage(T** out) {
-    *out = reinterpret_cast<T*>(8);
-}
-
 struct Faults {
     result_t serialize = Ok, deserialize = Ok, send = Ok, marshal = Ok, unmarshal = Ok;
     std::uint32_t unread = 0;                               // how many bytes the serializer leaves over
@@ -56,7 +50,7 @@ public:
     result_t Serialize(const void* object, const yva::TypeDescriptor* type, yva::IAllocator* allocator,
                        std::uint8_t** data, std::uint32_t* size) override {
         allocators.insert(allocator);
-        LeaveGarbage(data);
+        *data = static_cast<std::uint8_t*>(test::garbage);
         *size = 5000;
         if (faults_.throws) throw std::bad_alloc();
         if (yva::Failed(faults_.serialize)) return faults_.serialize;
@@ -101,7 +95,7 @@ public:
                                                                         : static_cast<void*>(nullptr);
         if (!*out) {
             const result_t code = iid == faults_.hidden ? faults_.refusal : yva::result::InterfaceNotSupported;
-            if (yva::Failed(code)) LeaveGarbage(out);
+            if (yva::Failed(code)) *out = test::garbage;
             return code;
         }
         AddRef();
@@ -115,7 +109,7 @@ public:
     }
     result_t MarshalObject(std::uint32_t, void*, std::uint64_t*) override { return faults_.marshal; }
     result_t UnmarshalObject(std::uint64_t, std::uint32_t, void** object) override {
-        LeaveGarbage(object);
+        *object = test::garbage;
         return faults_.unmarshal;
     }
     result_t CreateStubHandle(std::uint32_t, void*, std::uint64_t* handle) override {
@@ -123,8 +117,7 @@ public:
         return faults_.marshal;
     }
     result_t CreateProxy(std::uint64_t, std::uint32_t, void** proxy) override {
-        *proxy = faults_.hidden == 0 ? this : nullptr;
-        if (yva::Failed(faults_.unmarshal)) LeaveGarbage(proxy);
+        *proxy = yva::Failed(faults_.unmarshal) ? test::garbage : faults_.hidden == 0 ? this : nullptr;
         return faults_.unmarshal;
     }
     result_t Begin() override { return faults_.marshal; }

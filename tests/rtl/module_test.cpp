@@ -82,7 +82,7 @@ struct Moody final : host::Service<yva::IServiceLocator> {
         if (iid != refused_ || std::ranges::find(refusals_, ++asked_) == refusals_.end()) {
             return locator_.GetService(iid, reserved, out);
         }
-        *out = reinterpret_cast<void*>(8);  // whoever uses that ends the process
+        *out = test::garbage;
         return Code(0x80000045);
     }
 

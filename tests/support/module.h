@@ -13,6 +13,9 @@ namespace test {
 
 extern const host::Module module;
 
+// What a service leaves in its out parameters when it fails. Whoever uses it ends the process.
+inline void* const garbage = reinterpret_cast<void*>(8);
+
 // The interfaces of all components, each once.
 std::vector<const yva::remoting::ProxyStubTableRow*> AllInterfaces(host::Host& host);
 // All types that the registries and the arguments of methods lead to, by themselves or through other types.
