@@ -7,6 +7,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -105,7 +106,12 @@ bool IsCutShort(const std::string& library) {
     const File file(library);
     struct stat state;
     if (fstat(file.number, &state) != 0) return false;
-    if (state.st_size == 0) return true;
+    // An installer may give the file its full size first, and fill it afterwards: then it ends in zeros. A whole
+    // library has other data there, usually its table of sections.
+    constexpr char zeros[512] = {};
+    char last[sizeof(zeros)] = {};
+    const off_t start = std::max<off_t>(state.st_size, sizeof(last)) - sizeof(last);
+    if (pread(file.number, last, sizeof(last), start) >= 0 && std::memcmp(last, zeros, sizeof(last)) == 0) return true;
     ElfW(Ehdr) header = {};
     const ssize_t size = read(file.number, &header, sizeof(header));
     if (std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0) return false;

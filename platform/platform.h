@@ -23,8 +23,8 @@ std::string RegistryFile();
 // is no state if the file has changed within the given time, or if this thread can't see it.
 std::optional<std::uint32_t> GetFileState(const std::string& path, std::chrono::milliseconds time);
 
-// Whether a library ends before the last part that the loader needs, because somebody is still copying it. Loading it
-// would end the process.
+// Whether a library ends before the last part that the loader needs, or in zeros, because somebody is still copying it.
+// Loading it would end the process.
 bool IsCutShort(const std::string& library);
 
 // Keeps a library loaded as long as it exists. False if the library can't be loaded.

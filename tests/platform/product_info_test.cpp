@@ -221,6 +221,13 @@ TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
         };
         const std::uintmax_t size = std::filesystem::file_size(productLibrary);
         bool isRight = true;
+        // An installer may also give the file its full size first. Wherever the zeros begin, either the module notices
+        // them, or they do no harm.
+        for (std::uintmax_t part = 0; part < size; part += 64) {
+            copyFile(part);
+            std::filesystem::resize_file(copy, size);
+            isRight &= platform::IsCutShort(copy) || platform::Library(copy);
+        }
         for (const std::uintmax_t part : {std::uintmax_t{0}, size / 4}) {
             copyFile(part);
             WaitFor(copy);  // as if the installer were slow
