@@ -45,8 +45,8 @@ private:
         if (const result_t code = GetInterface(context, handles); Failed(code)) return code;
         if (!handles) return result::InterfaceNotSupported;
         intrusive_ptr<IObject> object;
-        const result_t code = static_cast<IAppCore_6e7dd29e*>(target())->Method0(
-            numbers[0], numbers[1], numbers[2], numbers[3], reinterpret_cast<IObject**>(object.Receive()));
+        const result_t code = static_cast<IAppCore_6e7dd29e*>(target())->Method0(numbers[0], numbers[1], numbers[2],
+                                                                                 numbers[3], object.Receive());
         return SetAnswer(answer, code, *handles, numbers[2], object.get());
     }
 };

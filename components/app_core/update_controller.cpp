@@ -79,8 +79,7 @@ private:
         const intrusive_ptr<IObject> storage = RestoreStorage(request.storageState);
         intrusive_ptr<IAppCore_ea688d48> update;
         const result_t code = static_cast<IUpdateController*>(target())->Method0(
-            request.categoryName, {request.journal.begin(), request.journal.end()}, storage.get(),
-            reinterpret_cast<IAppCore_ea688d48**>(update.Receive()));
+            request.categoryName, {request.journal.begin(), request.journal.end()}, storage.get(), update.Receive());
         Check(157, SetAnswer(answer, code, *handles, IAppCore_ea688d48::iid, update.get()));
         return result::Ok;
     } catch (...) {

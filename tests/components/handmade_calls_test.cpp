@@ -177,9 +177,7 @@ TEST_F(HandmadeCallsTest, AnUpdateControllerGetsJournalAndStorage) {
     for (const std::size_t count : {0, 2}) {
         for (Storage* given : {static_cast<Storage*>(nullptr), &storage_}) {
             yva::intrusive_ptr<IAppCore_ea688d48> update;
-            EXPECT_EQ(proxy->Method0("category", {files, files + count}, given,
-                                     reinterpret_cast<IAppCore_ea688d48**>(update.Receive())),
-                      Ok);
+            EXPECT_EQ(proxy->Method0("category", {files, files + count}, given, update.Receive()), Ok);
             EXPECT_EQ(controller_.category, "category");
             EXPECT_EQ(controller_.journal, count);
             EXPECT_EQ(controller_.lastFile, count);
@@ -272,11 +270,11 @@ TEST_F(HandmadeCallsTest, AnObjectFactoryWritesNothingIntoTheTrace) {
     const long blocks = host_.allocator.blocks();
     const auto make = [&](yva::IObject** object) { return proxy->Method0(1, 2, IAppCore_ea688d48::iid, 4, object); };
 
-    yva::intrusive_ptr<IAppCore_ea688d48> made;
+    yva::intrusive_ptr<yva::IObject> made;
     factory_.answer = yva::result::False;
-    EXPECT_EQ(make(reinterpret_cast<yva::IObject**>(made.Receive())), Ok);
+    EXPECT_EQ(make(made.Receive()), Ok);
     EXPECT_EQ(factory_.numbers, (std::vector<std::uint32_t>{1, 2, IAppCore_ea688d48::iid, 4}));
-    EXPECT_EQ(made->Method0(), Ok);
+    EXPECT_EQ(static_cast<IAppCore_ea688d48&>(*made).Method0(), Ok);
     EXPECT_EQ(factory_.update.calls, 1);
     made = nullptr;
     EXPECT_EQ(make(nullptr), Ok);

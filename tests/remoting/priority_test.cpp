@@ -92,10 +92,9 @@ TEST(PriorityTest, TravelsWithCallsThatAskForIt) {
         record.connection = &recorder;
         record.marshaller = &connection.client;
         const ProxyStubTableRow& row = Task::remoting;
-        yva::intrusive_ptr<Task> proxy;
         void* memory = host.allocator.Allocate(ProxyBase6::proxySize());
         row.createProxy(memory)->Init(record, 1);
-        *proxy.Receive() = memory;
+        const auto proxy = yva::intrusive_ptr<Task>::Adopt(static_cast<Task*>(memory));
         struct : host::Service<yva::IObject> {
             std::uint32_t Release() override { return priority = GetPriority(Priority::Io), Service::Release(); }
             std::int32_t priority = -1;
@@ -112,8 +111,9 @@ TEST(PriorityTest, TravelsWithCallsThatAskForIt) {
             result_t Run(std::uint32_t, yva::IObject*) override { return priority = GetPriority(Priority::Io), Ok; }
             std::int32_t priority = -1;
         } target;
-        yva::intrusive_ptr<IObjectStub2> stub;
-        *stub.Receive() = row.createStub(host.allocator.Allocate(row.stubSize), row, record, &target);
+        void* place = host.allocator.Allocate(row.stubSize);
+        const auto stub = yva::intrusive_ptr<IObjectStub2>::Adopt(
+            static_cast<IObjectStub2*>(row.createStub(place, row, record, &target)));
         yva::vector_t<std::uint8_t> reply;
         EXPECT_EQ(stub->Invoke(recorder.methodId, reinterpret_cast<const std::uint8_t*>(recorder.request.data()),
                                static_cast<std::uint32_t>(recorder.request.size()), &reply,

@@ -76,7 +76,7 @@ TEST_F(ProxyStubFactoryTest, CreatesByInterfaceAndByRow) {
     for (const bool single : {true, false}) {
         yva::intrusive_ptr<IPSFactory> factory;
         if (single) {
-            ASSERT_EQ(registry_->GetFactoryForInterface(iid, reinterpret_cast<IPSFactory**>(factory.Receive())), Ok);
+            ASSERT_EQ(registry_->GetFactoryForInterface(iid, factory.Receive()), Ok);
         } else {
             ASSERT_EQ(entry.factory->QueryInterface(IPSFactory::iid, factory.Receive()), Ok);
         }
@@ -143,7 +143,7 @@ TEST_F(ProxyStubFactoryTest, RefusesWhatItCannotMake) {
 
     host_.locator.Offer(ISerializer::iid, nullptr);
     yva::intrusive_ptr<IPSFactory> factory;
-    ASSERT_EQ(registry_->GetFactoryForInterface(iid, reinterpret_cast<IPSFactory**>(factory.Receive())), Ok);
+    ASSERT_EQ(registry_->GetFactoryForInterface(iid, factory.Receive()), Ok);
     EXPECT_EQ(factory->CreateProxy(iid, &connection_.client, 1, &out), InterfaceNotSupported);
     EXPECT_EQ(factory->CreateStub(iid, &host_.tracer, &out), InterfaceNotSupported);
 }
@@ -166,7 +166,7 @@ TEST_F(ProxyStubFactoryTest, CatchesTheExceptionsOfALocator) {
     yva::intrusive_ptr<IPSFactoryRegistry2> registry;
     yva::intrusive_ptr<IPSFactory> factory;
     ASSERT_EQ(component.create(&locator, component.table, IPSFactoryRegistry2::iid, registry.Receive()), Ok);
-    ASSERT_EQ(registry->GetFactoryForInterface(iid, reinterpret_cast<IPSFactory**>(factory.Receive())), Ok);
+    ASSERT_EQ(registry->GetFactoryForInterface(iid, factory.Receive()), Ok);
     locator.throws = true;
     void* out = nullptr;
     EXPECT_EQ(factory->CreateProxy(iid, &connection_.client, 1, &out), UnknownException);

@@ -49,10 +49,16 @@ public:
         return adopted;
     }
 
-    // A place for functions that give out an object with a reference. Releases what was there.
-    void** Receive() {
+    // A place for functions that give out an object with a reference: some take a T** for it, others a void**.
+    struct Place {
+        operator T**() const { return object; }
+        operator void**() const { return reinterpret_cast<void**>(object); }
+        T** object;
+    };
+    // Releases what was there.
+    Place Receive() {
         *this = nullptr;
-        return reinterpret_cast<void**>(&object_);
+        return {&object_};
     }
     // Calls such a function. What it leaves in its place when it fails doesn't count: a service of the host may leave
     // anything there.
