@@ -25,7 +25,8 @@ public:
         return yva::result::Ok;
     }
 
-    // Whether the module calls the SendReceive for ropes, and not that for bytes.
+    // Whether the module calls the SendReceive for ropes, and not that for bytes. Whoever overrides the one for ropes
+    // also overrides this: the module calls it only then.
     virtual bool CarriesRopes() const { return false; }
     result_t SendReceive(std::uint64_t, std::uint16_t, std::uint64_t, const std::uint8_t*,
                          yva::vector_t<std::uint8_t>*) override {
