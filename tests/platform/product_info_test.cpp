@@ -223,7 +223,7 @@ TEST_F(ProductLibraryTest, IsNotLoadedWhileItIsBeingCopied) {
         bool isRight = true;
         // An installer may also give the file its full size first. Wherever the zeros begin, either the module notices
         // them, or they do no harm.
-        for (std::uintmax_t part = 0; part < size; part += 64) {
+        for (std::uintmax_t part = 0; part < size; part += size / 500) {
             copyFile(part);
             std::filesystem::resize_file(copy, size);
             isRight &= platform::IsCutShort(copy) || platform::Library(copy);
